@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { turnsOf } from "../../prompts/turns";
-import { piecesOnCard } from "./card-pieces";
+import { openingOf, piecesOnCard } from "./card-pieces";
 import { compileLongfilmH3Prompt } from "./segment-prompt";
 import { longfilmShotPrompt } from "./shot-prompts";
 
@@ -131,6 +131,45 @@ test.each([
       });
   },
 );
+
+test("a segment that is written anew in fields has each of its words once, and loses none", () => {
+  const prompt = `integrated_multimodal_description: 电影感画面。 [Shot 1] 阿梅翻着旧书，暖光落在书页上。
+
+overall_soundscape: 雨声
+
+non_diegetic_music: N/A`;
+  for (const last of [written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)]) {
+    const now = piecesOnCard(prompt, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+    expect(now).toMatchObject({ text: prompt, looks: PLANNED.looks, isAsWritten: true });
+  }
+});
+
+test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
+  "what was typed at a card's end is still known there once other words are changed, too",
+  (last) => {
+    const typed = `${last} 镜头慢慢推近`;
+    const film = { turns, people: ["老周", "阿梅"] };
+    const { isAsWritten: structured, shown } = piecesOnCard(typed, { ...PLANNED, written: last }, film);
+    const record = { ...PLANNED, rawPrompt: "老周推开木门 镜头慢慢推近", written: typed, structured, shown };
+    const prompt = typed.replace("推开木门", "坐下").replace("推近", "拉远");
+    const now = piecesOnCard(prompt, record, film);
+    expect(now.anew ?? now).toMatchObject({ text: "老周坐下 镜头慢慢拉远", before: record.rawPrompt });
+  },
+);
+
+test.each([
+  ["an ordered segment", written, "胶片质感 老周：白发，蓝布衫。老周推开木门 画面干净"],
+  ["two shots", "[Shot 1] 老周推开木门，说：「外面下雨了。」 [Shot 2] 阿梅坐下", "老周推开木门，"],
+  [
+    "a text that defines its people",
+    "subject_definitions:\n<Subject 1> 来自 @图1 的阿梅\n\ndetailed_description: 暖光。[Shot 1] <Subject 1> 翻着《雨夜》。老周说 <d>外面下雨了。</d>",
+    "暖光。 阿梅 翻着《雨夜》。",
+  ],
+])("the first frame of %s shows who does what, and nobody's line", (_, prompt, shown) => {
+  const told = openingOf(prompt, PLANNED.dialogue, ["老周", "阿梅"]);
+  expect(told.slice(0, shown.length)).toBe(shown);
+  expect(told).not.toMatch(/台词一遍|下雨|坐下/);
+});
 
 test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
   const prompt = written.replace("推开木门", "坐下");

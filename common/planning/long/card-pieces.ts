@@ -1,14 +1,16 @@
 import { DIALOGUE_OPENING, replicateDialogueLine } from "../../models/dialogue";
 import { escapeRegExp } from "../../names-in-text";
-import { promptMarker } from "../../prompts/prompt-tokens";
-import { hasField, isLaidOut } from "../../prompts/structured-prompt";
+import { promptMarker, stripPromptMarkers } from "../../prompts/prompt-tokens";
+import { hasField, isLaidOut, SHOT_MARK, soundOf } from "../../prompts/structured-prompt";
 import { calledName, type Turn } from "../../prompts/turns";
 import { cleanText, trimmedText } from "../../values";
+import { peopleIn } from "./people";
 import { isChangedText, longestKept, type Part, type Piece, partsOf } from "./places";
-import type { LongVideoShotRecord } from "./records";
+import type { LongVideoShotRecord, ShownText } from "./records";
+import { CUES } from "./segment-prompt";
 import { withoutDefinedLead } from "./segment-texts";
 import { withBinding, withoutDirectives } from "./shot-prompts";
-import { quotedLines } from "./shot-reading";
+import { describedIn, linesOf, quotedLines } from "./shot-reading";
 
 /** What a segment's card tells now, as its record keeps it. */
 export interface CardPieces {
@@ -27,6 +29,10 @@ export interface CardPieces {
   soundscape?: string;
   /** Its user has laid it out, or changed what the program says around these pieces. */
   isAsWritten: boolean;
+  /** Only where they have typed something around these pieces. */
+  shown?: ShownText;
+  /** The same for a text that is to be told anew, with what was typed. */
+  anew?: CardPieces;
 }
 
 interface Film {
@@ -43,8 +49,10 @@ const hasFields = (text: string) =>
 const STYLE = /(?<=_description: ).+?(?=\s*\[Shot 1\])/s;
 const SOUNDSCAPE = /(?<=overall_soundscape: ).+/;
 
-const shownIn = ({ rawPrompt = "", beats = [], cuts = [] }: LongVideoShotRecord) =>
-  beats.length > 1 && cuts.length === beats.length - 1 ? beats.map(({ prompt }) => prompt) : [rawPrompt];
+const shownIn = ({ rawPrompt = "", shown, beats = [], cuts = [] }: LongVideoShotRecord) =>
+  beats.length > 1 && cuts.length === beats.length - 1
+    ? beats.map(({ prompt }) => prompt)
+    : [shown?.among?.planned ?? rawPrompt];
 
 /** What the planner has written on a card, in its order. A compile has put it into fields. */
 function plannedPieces(written: string, record: LongVideoShotRecord, turns: Turn[]): Piece[] {
@@ -60,6 +68,7 @@ function plannedPieces(written: string, record: LongVideoShotRecord, turns: Turn
       { kind: `said ${at}`, text: asTold(text), opening: isCompiled ? "「" : "" },
     ]),
     { kind: "soundscape", text: ofFilm(SOUNDSCAPE), opening: "overall_soundscape: " },
+    ...(record.shown?.among?.typed ?? []).map((text) => ({ kind: "typed", text, isLoose: true })),
   ];
 }
 
@@ -105,15 +114,37 @@ function lineNow(parts: Part[], turns: Turn[], line: string): string {
 }
 
 /** What happens, in each inner shot. What was typed among words that the program says anew is told there, too. */
-function shownNow(parts: Part[], isTypedIn: (part: Part) => boolean): string[] {
+function shownNow(parts: Part[], typedIn: (part: Part) => string): string[] {
   const shown: string[] = [];
   let typed = "";
   for (const part of parts) {
     if (part.kind === "shown") shown.push(typed + part.now);
-    if (part.kind === "shown") typed = "";
-    else if (isTypedIn(part) && /[\p{L}\p{N}]/u.test(part.typed)) typed += part.typed.trim();
+    typed = part.kind === "shown" ? "" : typed + typedIn(part);
   }
   return [...shown.slice(0, -1), [shown.at(-1), typed].filter(Boolean).join(" ")];
+}
+
+const SENTENCE = /(?:<d>.*?<\/d>|「.*?」|“.*?”|".*?"|[^。！？!?\n])+[。！？!?]*/g;
+
+/** What a laid-out text shows first, for whoever draws it: without its marks, and without the sentences that tell its line. */
+export function openingOf(prompt: string, line: string, names: string[]): string {
+  const isSaid = (sentence: string) =>
+    quotedLines(sentence).some((quote) => soundOf(line).includes(soundOf(quote)));
+  function silent(told: string): string {
+    const sentences = told.match(SENTENCE) ?? [];
+    const others = sentences.filter((sentence) => !isSaid(sentence)).join("");
+    // 老周推开门，说：「…」 shows him at the door.
+    return soundOf(others)
+      ? others
+      : sentences.map((one) => one.replace(/[^，,]*(?:<d>|[「“"]).*/, "")).join("");
+  }
+  const personOf = (tag: string) =>
+    peopleIn(linesOf(prompt).find((one) => one.startsWith(tag)) ?? "", names)
+      .map(calledName)
+      .join("、");
+  const [style, first = ""] = describedIn(prompt).replace(CUES, "").split(SHOT_MARK);
+  const told = `${silent(style)} ${silent(first)}`.replace(/<(?:Subject|Audio) \d+>/g, personOf);
+  return cleanText(stripPromptMarkers(told));
 }
 
 /** What stands on a card in the place of each piece that the program has written there. */
@@ -122,12 +153,13 @@ export function piecesOnCard(
   record: LongVideoShotRecord,
   { turns = [], people = [], leadId = "" }: Film,
 ): CardPieces {
-  const { looks = "", rawPrompt = "", dialogue = "" } = record;
+  const { looks = "", dialogue = "" } = record;
+  const isAmong = record.shown?.among !== undefined;
+  const rawPrompt = (isAmong ? record.shown?.text : record.rawPrompt) ?? "";
   // Of a text that was changed in an older version only its hash is known.
   const written = record.written || prompt;
-  const isOwn =
-    !record.written ||
-    (isLaidOut(prompt) && (record.structured || (hasFields(prompt) && !hasFields(written))));
+  const hasGotFields = hasFields(prompt) && !hasFields(written);
+  const isOwn = !record.written || (isLaidOut(prompt) && ((record.structured && !isAmong) || hasGotFields));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
   let parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
   const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was, now);
@@ -135,12 +167,16 @@ export function piecesOnCard(
   const isAnew = !isOwn && !hasFields(prompt) && (record.structured || parts.some(isGone));
   if (isAnew) parts = partsAnew(withoutDirectives(prompt), looks);
   const partOf = (kind: string) => parts.find((part) => part.kind === kind);
+  // Whoever has written all of it anew tells of the looks only where they stand as they did.
+  const isAnother = hasGotFields || (!isOwn && hasFields(prompt) && parts.some(isGone));
+  const isOfPeople = (part: Part) =>
+    ["lead", "looks"].includes(part.kind ?? "") && !(isAnother && isOther(part));
   const ownText = (time: "was" | "now") => {
-    const own = parts.filter(({ kind = "" }) => !["lead", "looks"].includes(kind));
+    const own = parts.filter((part) => !isOfPeople(part));
     return withoutDefinedLead(withBinding(own.map((part) => part[time]).join("")), leadId);
   };
   const asItStands = {
-    looks: partOf("looks")?.now ?? looks,
+    looks: parts.find((part) => part.kind === "looks" && isOfPeople(part))?.now ?? looks,
     text: ownText("now"),
     before: ownText("was"),
     line: lineNow(parts, turns, dialogue),
@@ -159,21 +195,35 @@ export function piecesOnCard(
     const isStranger = part.kind?.startsWith("teller") && isOther(part) && !people.includes(part.now);
     return isStranger || isTypedIn(part);
   };
-  if (hasFields(prompt) && (!partOf("shown") || parts.some(isAround))) return asItStands;
+  const isAsWritten =
+    hasFields(prompt) && (!partOf("shown") || record.structured === true || parts.some(isAround));
+  const [planned, ...others] = parts.filter(({ kind }) => kind === "shown");
+  if (isAsWritten && (isAnother || !planned || others.length > 0)) return asItStands;
 
-  const shown = shownNow(parts, isTypedIn);
-  const text = shown.join(" ");
+  const typedIn = (part: Part) => {
+    const typed = part.kind === "typed" ? part.now : isTypedIn(part) ? part.typed : "";
+    return /[\p{L}\p{N}]/u.test(typed) ? typed.trim() : "";
+  };
+  const typed = parts.map(typedIn).filter(Boolean);
+  const shown = shownNow(parts, typedIn);
+  const told = shown.join(" ");
+  const text = cleanText(told) === cleanText(rawPrompt) ? rawPrompt : told;
   const [style, soundscape] = ["style", "soundscape"].map(
     (kind) => parts.find((part) => part.kind === kind && isOther(part))?.now,
   );
-  return {
+  const anew: CardPieces = {
     ...asItStands,
-    text: cleanText(text) === cleanText(rawPrompt) ? rawPrompt : text,
+    text,
     before: rawPrompt,
     line: isAnew && turns.length > 0 && !partOf("line") ? "" : asItStands.line,
     beats: shown.length > 1 ? shown : undefined,
+    shown:
+      (isAsWritten || typed.length > 0) && !isAnew && planned && others.length === 0
+        ? { text, among: { planned: planned.now, typed } }
+        : undefined,
     style,
     soundscape,
     isAsWritten: false,
   };
+  return isAsWritten ? { ...asItStands, style, soundscape, shown: anew.shown, anew } : anew;
 }

@@ -1,3 +1,5 @@
+import { escapeRegExp } from "../../names-in-text";
+
 /* A text that was changed is known by its places: what stands where a piece stood is that piece now, whatever it says. */
 
 /** The longest stretch that both texts have: from `at` on in the one, from `now` on in the other. */
@@ -52,6 +54,8 @@ export interface Piece {
   opening?: string;
   /** What is typed right before or behind a piece belongs to it, but not to a name. */
   isName?: boolean;
+  /** It may stand anywhere between the others. */
+  isLoose?: boolean;
 }
 
 /** A piece of a text, or what stands between two of them, which is of no kind. */
@@ -70,12 +74,20 @@ export interface Part {
  */
 export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[] {
   let end = 0;
-  const found = pieces.flatMap(({ text, opening = "", ...piece }) => {
+  const found: (Omit<Piece, "text" | "opening"> & { from: number; to: number })[] = [];
+  for (const { text, opening = "", ...piece } of pieces.filter(({ isLoose }) => !isLoose)) {
     const at = text ? written.indexOf(opening + text, end) : -1;
-    if (at < 0) return [];
+    if (at < 0) continue;
     end = at + opening.length + text.length;
-    return [{ ...piece, from: end - text.length, to: end }];
-  });
+    found.push({ ...piece, from: end - text.length, to: end });
+  }
+  for (const { text, kind } of pieces.filter(({ isLoose }) => isLoose)) {
+    const isFree = (at: number) => found.every(({ from, to }) => to <= at || at + text.length <= from);
+    const places = [...written.matchAll(new RegExp(escapeRegExp(text), "g"))].map(({ index }) => index);
+    const from = places.find(isFree);
+    if (from !== undefined) found.push({ kind, from, to: from + text.length });
+  }
+  found.sort((a, b) => a.from - b.from);
   const whole = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
   whole.sort((a, b) => b.length - a.length);
   const places = placesOf(written, prompt, whole);
@@ -90,7 +102,9 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
   const kept = new Set(places);
   const parts: Part[] = [];
   let [last, lastNow] = [0, 0];
-  function add(kind: string | undefined, to: number, toNow: number) {
+  function add(kind: string | undefined, to: number, border: number) {
+    // Where nothing is left of several pieces, the border of one may lie before that of the last.
+    const toNow = Math.max(border, lastNow);
     const now = prompt.slice(lastNow, toNow);
     const typed = now.split("").filter((_, at) => !kept.has(lastNow + at));
     parts.push({ kind, was: written.slice(last, to), now, typed: typed.join("") });

@@ -146,6 +146,13 @@ export interface LongVideoRecord extends Music {
   hasCharacter?: boolean;
 }
 
+/** What a shot's first frame is told, where that is not its text. */
+export interface ShownText {
+  text: string;
+  /** Of a planned text: what stands there of it, and what its user has typed elsewhere, until a compile brings these together. */
+  among?: { planned: string; typed: string[] };
+}
+
 export interface LongVideoShotRecord {
   index?: number;
   /** Its place in the source, and in a track that was made for the whole plan. */
@@ -167,6 +174,7 @@ export interface LongVideoShotRecord {
   /** Older films have noted only its hash. */
   writtenHash?: string;
   structured?: boolean;
+  shown?: ShownText;
   isContinuation?: boolean;
   /** The take of the shot before whose end it has. */
   tailOf?: string;
@@ -205,12 +213,12 @@ export interface LongVideoShotRecord {
 
 /** What a clip takes along when a new plan keeps it. */
 export function keptWithClip(shot: LongVideoShotRecord) {
-  const { rawPrompt, structured, beats, looks, style, soundscape, sfx, dialogue, said, characters, isRead } =
-    shot;
-  const { listenedSrc, leadSrc } = shot;
+  const { rawPrompt, structured, shown, beats, looks, style, soundscape, sfx } = shot;
+  const { dialogue, said, characters, isRead, listenedSrc, leadSrc } = shot;
   const told = {
     rawPrompt,
     structured,
+    shown,
     beats,
     looks,
     style,

@@ -58,6 +58,10 @@ export interface SegmentPromptOptions {
   rawStructured?: boolean;
 }
 
+/** Who says what, as `dialogueCue` tells it. */
+export const CUES =
+  /[^\s。]*(?: <Audio \d+> 的音色与语气，)?清晰自然地(?:说出台词|念出)一遍[^「]*「[^」]*」。?|最后一句在段落结束前[^。]*。/g;
+
 interface Voice {
   tag: string;
   speaker: string;

@@ -112,6 +112,40 @@ test.each([
   },
 );
 
+const IN_FIELDS = `subject_definitions:
+<Subject 1> 来自 @图1 的妈妈，提供长相。
+
+detailed_description: 暖光。 [Shot 1] <Subject 1> 坐在窗边。妈妈说 <d>下雪啦！</d>`;
+test.each([
+  ["words at its end", "小雅", "小雅看雪 镜头慢慢推近", (text: string) => `${text} 镜头慢慢推近`],
+  [
+    "words at its end and somebody else",
+    "妈妈",
+    "妈妈看雪 镜头慢慢推近",
+    (text: string) => `${text.replace("小雅看雪", "妈妈看雪")} 镜头慢慢推近`,
+  ],
+  ["a text in fields for somebody else", "妈妈", "暖光。 妈妈 坐在窗边。", () => IN_FIELDS],
+])(
+  "the first frame of an ordered film's segment that has got %s is a picture of %s",
+  async (_, person, told, change) => {
+    const names = ["小雅", "妈妈"];
+    const beats = [speaks("妈妈")[0], { ...speaks("小雅")[0], prompt: "小雅看雪", line: "下雪啦！" }];
+    const wishes = { storyBible: bibleOf({ 小雅: "", 妈妈: "" }), keyframesFirst: true };
+    const film = await laidFilm(beats, wishes, { references: photosOf(...names) });
+    const [first, second] = film.shots();
+    await order(film, first.id);
+    const before = film.sent.length;
+    second.prompt = change(second.prompt!);
+    await order(film, second.id);
+    const [frame, clip] = film.sent.slice(before);
+    expect(frame.prompt).toContain(`\n\n${told}\n\n`);
+    expect(frame.prompt).not.toMatch(/\[Shot|<Subject|<Audio|台词一遍|下雪/);
+    for (const { refImages } of [frame, clip])
+      expect(names.filter((name) => JSON.stringify(refImages).includes(name))).toEqual([person]);
+    expect(clip.prompt).toContain(told.split(" ").at(-1));
+  },
+);
+
 test("a shot that is ordered alone before the run is made as the run would make it", async () => {
   const beats = speaks("甲", "甲", "甲").map((beat, at) => ({
     ...beat,

@@ -1,5 +1,5 @@
 import { escapeRegExp, wordsIn } from "../../../../../common/names-in-text";
-import { type CardPieces, piecesOnCard } from "../../../../../common/planning/long/card-pieces";
+import { type CardPieces, openingOf, piecesOnCard } from "../../../../../common/planning/long/card-pieces";
 import { peopleIn, toldAs } from "../../../../../common/planning/long/people";
 import { partsOf } from "../../../../../common/planning/long/places";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
@@ -9,6 +9,7 @@ import { withBinding } from "../../../../../common/planning/long/shot-prompts";
 import { describedIn } from "../../../../../common/planning/long/shot-reading";
 import type { Present } from "../../../../../common/planning/long/who-is-there";
 import { calledName, personCalled } from "../../../../../common/prompts/turns";
+import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
@@ -77,6 +78,10 @@ function withPicturesIn(text: string, prompt: string): string | undefined {
   return new RegExp(told).exec(prompt)?.[0].trim();
 }
 
+/** What its first frame is told, as far as the plan or its user has said. */
+const shownBy = ({ shown, rawPrompt = "" }: LongNode["longform"]) =>
+  shown ? shown.text : describedIn(rawPrompt);
+
 /** Its first frame begins the text as it is now. Answers what is told of others who are in it. */
 function retellFrame(
   canvas: Canvas,
@@ -85,7 +90,8 @@ function retellFrame(
   before: LongNode["longform"] & { prompt: string },
   start?: boolean,
 ) {
-  const { rawPrompt = "", characters } = shot.longform;
+  const { characters } = shot.longform;
+  const [shownBefore, shownNow] = [before, shot.longform].map(shownBy);
   const [had, has] = [{ ...before, rawPrompt: before.prompt }, shot.longform].map((longform) => {
     const people = peopleSeen(group, { ...shot, longform });
     const { called } = group.longform.storyBible ?? {};
@@ -103,13 +109,13 @@ function retellFrame(
     frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
   }
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const planned = [firstFramePrompt, before.prompt]
+  const planned = [firstFramePrompt, shownBefore]
     .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
     .find(Boolean);
   if (!cast && frame) frame.prompt = frame.prompt?.replace(was, () => is);
   if (!frame?.prompt || !planned) return cast;
   const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(was, "") : frame.prompt;
-  const now = [cast?.told, rawPrompt === before.prompt ? planned : describedIn(rawPrompt)];
+  const now = [cast?.told, shownNow === shownBefore ? planned : shownNow];
   frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
   return cast;
 }
@@ -136,9 +142,13 @@ const toldIn = (names: string[], prompt: string, looks: string) =>
   names.filter((name) => prompt.includes(`（${name}）`) || looks.includes(`${name}：`));
 
 /** What its user has changed on the card of a shot, as a row of its film. */
-export function changeOn(canvas: Canvas, group: LongNode, shot: LongNode) {
+export function changeOn(
+  canvas: Canvas,
+  group: LongNode,
+  shot: LongNode,
+  card = piecesOn(canvas, group, shot),
+) {
   const { longform: record, prompt = "" } = shot;
-  const card = piecesOn(canvas, group, shot);
   const [line, names] = [record.dialogue ?? "", namesOf(group)];
   const before = {
     ...record,
@@ -183,21 +193,30 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const { longform: record, prompt = "" } = shot;
   if (!isUsersPrompt(shot) && !record.present) return;
   const present = learnWhoIsThere(group, shot);
-  const { card, before, now: given } = changeOn(canvas, group, shot);
+  const people = peopleListed(canvas, group);
+  const called = calledIn(group, shot, present?.seen);
+  function readBy(card: CardPieces) {
+    const { before, now: given } = changeOn(canvas, group, shot, card);
+    const now = asRewritten(given, before, people, called, present);
+    const left = before.characters?.filter((name) => !now.characters?.includes(name)) ?? [];
+    return { card, before, now, left };
+  }
+  const asItStands = readBy(piecesOn(canvas, group, shot));
+  const anew = asItStands.card.anew && readBy(asItStands.card.anew);
+  // What the planner says around the pieces is no longer true where one of its people has gone.
+  const { card, before, now, left } = anew && anew.left.length > 0 ? anew : asItStands;
   const { isAsWritten } = card;
-  const now = asRewritten(
-    given,
-    before,
-    peopleListed(canvas, group),
-    calledIn(group, shot, present?.seen),
-    present,
-  );
   const isRecast = now.characters?.join() !== before.characters?.join();
+  const shownBefore = shownBy(record);
+  const isSameScene = !isRecast && cleanText(now.prompt).includes(cleanText(shownBefore));
+  const shownNow = isSameScene ? shownBefore : openingOf(now.prompt, card.line, people);
+  const hasFrame = longfilmFrameNode(canvas, group, indexOf(shot)) !== undefined;
   Object.assign(record, {
     characters: now.characters,
     isRead: now.isRead,
     said: now.said,
     rawPrompt: now.prompt,
+    shown: card.shown ?? (isAsWritten && hasFrame ? { text: shownNow } : undefined),
     dialogue: isAsWritten ? card.line : card.line && now.line,
     structured: isAsWritten,
     looks: card.looks,
@@ -207,10 +226,10 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   });
   const isOther =
     record.looks !== before.looks ||
-    (!isAsWritten && (record.rawPrompt !== before.rawPrompt || record.dialogue !== before.dialogue));
+    ((!isAsWritten || record.shown) && shownBy(record) !== shownBefore) ||
+    (!isAsWritten && record.dialogue !== before.dialogue);
   // Of a planned text the first frame is told, too.
   const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
-  const left = before.characters?.filter((name) => !now.characters?.includes(name)) ?? [];
   // A text may speak of a photo of theirs.
   const spokenOf = peopleIn(now.prompt, left);
   takeOffPhotos(

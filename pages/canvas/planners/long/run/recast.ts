@@ -4,6 +4,7 @@ import type { LongfilmPlanShot, StoryBible } from "../../../../../common/plannin
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
 import { promptMarkers, renameMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../../../core/types";
 import { layEdge } from "../../laying";
@@ -58,7 +59,10 @@ export function recast(
     shots: longformShots(canvas, group).map((one) => rowOf(one, anchor)),
   } as PlannedFilm);
   const row = rowOf(shot, anchor);
-  const dressed = dressShot(film, row, anchor, place);
+  // Whom a planned segment calls <Subject 1> is defined there; it is not the film's first picture.
+  const isDefined = !isLaidOut(film.prompt);
+  const shown = isDefined ? { ...row, prompt: row.prompt.replace(/<Subject \d+>/g, "") } : row;
+  const dressed = dressShot(film, shown, anchor, place);
   const { people, looks, told, charRefs, useAnchor } = dressed;
   // The shot's text speaks of them by their ids.
   const known = (id: string) => {

@@ -174,6 +174,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   });
   if (!compiled || compiled === prompt || compiled.length > promptHardLimitOf(shot)) return false;
   writePrompt(shot, compiled);
+  if (!rawStructured) delete record.shown;
   return true;
 }
 
