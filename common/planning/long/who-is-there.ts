@@ -70,7 +70,7 @@ export function questionOf(people: { name: string; appearance: string }[], chang
       `改之后：\n${beside ? `${beside}：` : ""}${shownIn(now)}${linesIn(now, names, before)}`,
     ].join("\n");
   });
-  return [`片里的人物：${listed.join("、")}`, ...segments, FORM].join("\n\n");
+  return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM].join("\n\n");
 }
 
 /** Of each segment; nothing for one that the model has not read, or of which it tells only what stands nowhere. */
@@ -79,6 +79,8 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
   return changed.map(({ now }, at) => {
     const told = segments.find(({ segment }) => Number(/\d+/.exec(asText(segment))) === at + 1);
     if (told?.seen === undefined) return undefined;
+    const start = typeof told.start === "boolean" ? told.start : undefined;
+    if (names.length === 0) return { seen: [], says: [], renamed: {}, start };
     const text = `${now.prompt}\n${now.line}`;
     const renamed = Object.fromEntries(
       Object.entries(fieldsOf(told.renamed)).flatMap(([other, name]) => {
@@ -98,7 +100,6 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
       const speaker = nameOf(trimmedText(who));
       return speaker ? [{ speaker, text: cleanText(line) }] : [];
     });
-    const start = typeof told.start === "boolean" ? told.start : undefined;
     return { seen: [...new Set(seen)], says, renamed, start };
   });
 }

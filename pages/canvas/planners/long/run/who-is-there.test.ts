@@ -266,6 +266,25 @@ test("a first frame that shows another first moment is named until it is drawn a
   expect(await ways.alone()).toBe("");
 });
 
+test("a segment of a film without people is only asked about for its first frame", async () => {
+  const laid = await laidFilm([]);
+  const { canvas, films, run } = laid;
+  const shots = ["雪山", "湖面", "草原"].map((place) => ({
+    seconds: 10,
+    prompt: `清晨，${place}`,
+    characters: [],
+  }));
+  const answers = [reads(["登山者"], {}, true), JSON.stringify({ characters: [], shots })];
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: answers.pop() }) });
+  const film = await plannedFilm(laid, { prompt: "高原的一天", target: 30 }, []);
+  await run(film);
+  const [shot] = longformShots(canvas, film);
+  shot.prompt = shot.prompt!.replace("清晨，雪山", "深夜，登山者的雪山");
+  expect(await order(laid, shot.id)).toContain("开头还是原来的画面");
+  expect([films().at(-1).prompt, answers]).toEqual([expect.stringContaining("深夜，登山者的雪山"), []]);
+  expect(canvas.nodeById(film.id)!.longform!.storyBible?.characters).toEqual([]);
+});
+
 test("a picture that was put on a first frame since its shot was changed begins it as it is written", async () => {
   const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();

@@ -9,7 +9,7 @@ import {
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { calledName, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
-import { isShotRunning } from "../../shot-runs";
+import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
   indexOf,
   type LongNode,
@@ -62,8 +62,10 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
       .map(soundOf)
       .join("\n"),
   );
-  const { begins } = longfilmFrameNode(canvas, film, indexOf(shot))?.longfilmFrame ?? {};
-  return was === is ? [] : [{ before, now, begins }];
+  const frame = longfilmFrameNode(canvas, film, indexOf(shot));
+  // Where the film has no people, only what a first frame shows may be another.
+  if (was === is || (names.length === 0 && !(frame && isShotReady(frame)))) return [];
+  return [{ before, now, begins: frame?.longfilmFrame?.begins }];
 }
 
 /**
@@ -73,7 +75,7 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
 export function whoIsThere(canvas: Canvas, film: LongNode, work: LongWork, due: (shot: LongNode) => boolean) {
   const { plan, source, storyBible } = film.longform;
   const people = peopleListed(canvas, film);
-  if (!plan || !storyBible || source === "ref" || people.length === 0) return undefined;
+  if (!plan || !storyBible || source === "ref") return undefined;
   const shots = longformShots(canvas, film).flatMap((shot) =>
     changedIn(canvas, film, shot).map((changed) => ({
       id: shot.id,
