@@ -222,8 +222,11 @@ export function withSentBack(run: Run, reply: string): string {
  * last reply. Without an answer nothing is lost.
  */
 export async function withForgotten(run: Run, reply: string): Promise<string> {
-  const { keptReply: kept, sentBack, claim } = run;
-  const isPointer = claim.length > reply.length && !madeAnything(run, run.passedOn);
+  const { keptReply, sentBack, claim } = run;
+  const hasWorked = madeAnything(run, run.passedOn);
+  // What was claimed beside a text is done by now; the text is as lost as any other.
+  const kept = keptReply || (hasWorked ? claim : "");
+  const isPointer = claim.length > reply.length && !hasWorked;
   if (isPointer && !(await isSettled(run, claim, reply))) return `${claim}\n\n${reply}`;
   const words = withSentBack(run, reply);
   const mayPromise =

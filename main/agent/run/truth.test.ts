@@ -753,15 +753,17 @@ describe("a reply without work", () => {
     },
   );
 
-  test.each([
-    [false, "信已经写好了。"],
-    [true, "对不起，画布上没有信。"],
+  test.each<[boolean, string, Script]>([
+    [false, "信已经写好了。", []],
+    [true, "对不起，画布上没有信。", []],
+    [false, "寄样杯的插图画好了，是一只包好的杯子和一张手写的小卡片，放在画布上。", [paint]],
   ])(
-    "a letter that was taken for a claim is not lost when its model then only points to it: %s",
-    async (is, then) => {
+    "a letter that was taken for a claim is not lost when its model then only points to it or tells of a picture: %s",
+    async (is, then, work) => {
       const letter = "周总您好：\n\n上周说的样杯今天寄出了，顺丰单号稍后发您。\n\n小顾";
-      const script = [{ reply: letter, changed: "信" }, { is: true }, { reply: then }, { is }];
-      const { reply } = await startAgent().run(script, { message: "跟周总说一声样杯寄了" });
+      const script = [{ reply: letter, changed: "信" }, { is: true }, ...work, { reply: then }, { is }];
+      const tools = [paidTool(async () => done())];
+      const { reply } = await startAgent({ tools }).run(script, { message: "跟周总说一声样杯寄了" });
       expect(reply).toBe(is ? then : `${letter}\n\n${then}`);
     },
   );
