@@ -92,6 +92,8 @@ export interface NodeView {
   refVideos?: string[];
   /** The ids and addresses of what fed it when it was drawn on its own card; only when it was asked for. */
   madeFrom?: string[];
+  /** The shots that a film was joined from, by an agent or by its group; only when they were asked for. */
+  shots?: string[];
   /** The rows of its film's storyboard that a clip was written from; only when they were asked for. */
   filmed?: { rows?: string[][] };
   /** It shows what an agent has put there, and nothing of the user's own; only when it was asked for. */
@@ -124,6 +126,7 @@ export type NodeQuestion = {
   seen?: string;
   with_maker?: boolean;
   with_made_from?: boolean;
+  with_shots?: boolean;
   with_baseline?: boolean;
   with_speakers?: boolean;
   /** What its card would send, had it these settings. */

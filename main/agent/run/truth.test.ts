@@ -179,8 +179,7 @@ describe("the record of a run", () => {
   ])("tells that a joined film is old: a run has %s", async (_, record, script) => {
     const nodes = ["f1", "f2", "all"].map((id) => ({ id, type: "video", status: "ready" }));
     const call = async (tool: string, { id }: { id?: string } = {}) => {
-      const data =
-        tool === "canvas_list_nodes" ? { nodes } : { id, ...(id === "all" && { joinedFrom: ["f1"] }) };
+      const data = tool === "canvas_list_nodes" ? { nodes } : { id, ...(id === "all" && { shots: ["f1"] }) };
       return { ok: true, error: "", data };
     };
     const tools = [

@@ -1,5 +1,5 @@
 import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
-import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
+import { type NodeQuestion, type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import { wantsMedia } from "./reading";
@@ -152,9 +152,11 @@ async function hasOldJoin({ state, context }: Run, nodes: NodeView[]): Promise<b
   const calls = state.toolCalls.filter(({ ok, isEarlier }) => ok && !isEarlier);
   const since = calls.slice(calls.findLastIndex(({ tool }) => tool === "video_stitch_clips") + 1);
   const anew = since.filter(({ tool }) => tool === "submit_video_node").flatMap(idsOf);
-  for (const { id } of anew.length > 0 ? nodes.filter(({ type }) => type === "video") : []) {
-    const film = nodeIn(await context.canvas.call("canvas_get_node", { id }).catch(() => undefined));
-    if (film?.joinedFrom?.some((part) => anew.includes(part))) return true;
+  const films = nodes.filter(({ type, status }) => type === "video" && status === "ready");
+  for (const { id } of anew.length > 0 ? films : []) {
+    const asked = { id, with_shots: true } satisfies NodeQuestion;
+    const film = nodeIn(await context.canvas.call("canvas_get_node", asked).catch(() => undefined));
+    if (film?.shots?.some((shot) => anew.includes(shot))) return true;
   }
   return false;
 }

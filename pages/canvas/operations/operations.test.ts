@@ -17,6 +17,7 @@ import { showResult } from "../generation/landing";
 import { noteSent } from "../generation/made-from";
 import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
+import { ensureLongformMaster } from "../planners/long/grid";
 import type { LongNode } from "../planners/long/group";
 import { changedSince, oldFilmsNote } from "../planners/long/run/storyboard";
 import { wireFilmVoices } from "../planners/long/run/voice-wiring";
@@ -143,6 +144,16 @@ test("a film with a voice-over says so, and which film it was before", () => {
     undefined,
     expect.stringMatching(`${speech.id} .*：${film.id}$`),
   ]);
+});
+
+test("a film that is joined from its group tells its shots as one does that an agent has joined", () => {
+  const shots = [1, 2].map((segment_index) =>
+    write({ kind: "video", prompt: `第${segment_index}段`, segment_group: "《渡口》", segment_index }),
+  );
+  const planned = ensureLongformMaster(canvas, canvas.nodeById(shots[0]!.parentId) as LongNode);
+  const joined = write({ kind: "video", src: "b.mp4", joinedFrom: ids(...shots) });
+  const shotsOf = ({ id }: CanvasNode) => run("canvas_get_node", { id, with_shots: true }).data.shots;
+  expect([planned, joined].map(shotsOf)).toEqual([ids(...shots), ids(...shots)]);
 });
 
 test("a film that was ordered upright is bought upright, from whichever model", () => {

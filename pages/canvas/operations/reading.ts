@@ -1,3 +1,4 @@
+import { shotsOfFilm } from "../../../common/planning/joined-films";
 import { statesOf } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
@@ -132,6 +133,7 @@ export function createReading(
       data.isReworded = isReworded(node);
     }
     if (args.with_made_from) data.madeFrom = node.madeFrom;
+    if (args.with_shots) data.shots = shotsOfFilm(state.nodes, node.id).map(({ id }) => id);
     if (args.with_speakers) data.speakers = speakersIn(canvas, node);
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);
