@@ -344,8 +344,9 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
     async afterBatch(entries: BatchEntry[]) {
       await noteChanged(production, entries);
       await noteOnTable(production);
-      const isDrawn = await passNewPicturesOn(production);
+      // What the same step has drawn is for the clips as it has them.
       const isNew = await tookStoryboard(production, entries);
+      const isDrawn = await passNewPicturesOn(production);
       hasWritten ||= isNew;
       const returned = isNew && returnedFrames(production);
       if (returned) addNote(run, returned);

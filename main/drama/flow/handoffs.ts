@@ -45,10 +45,10 @@ export async function syncStoryboard(production: Production): Promise<boolean> {
 }
 
 /** The canvas folds white space, and the model may have changed the table in place: neither is an edit of the user. */
-async function takeOwnWrite(production: Production): Promise<boolean> {
+async function takeOwnWrite(production: Production, entries: readonly BatchEntry[]): Promise<boolean> {
   const { run, guard } = production;
   const audit = (await guard.syncCanvasStoryboard(run.context.canvas))?.audit;
-  await renumber(production);
+  await renumber(production, null, entries);
   if (!audit || audit.passed) return true;
   addNote(run, ["你改写后的分镜表没有通过质检，请先修正：", ...issueLines(audit)].join("\n"));
   return false;
@@ -77,7 +77,7 @@ export async function tookStoryboard(production: Production, entries: readonly B
         ? isStoryboardTable(args) && !liesBeside(production, { tool: toolName, args })
         : toolName === "canvas_update_node" && args.rows && args.id === table?.node_id),
   );
-  return hasWritten && (await takeOwnWrite(production));
+  return hasWritten && (await takeOwnWrite(production, entries));
 }
 
 async function enterStage6(production: Production, read: BatchEntry | undefined, isDrawn: boolean) {

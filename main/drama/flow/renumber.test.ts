@@ -52,23 +52,24 @@ async function paidFilm() {
     parts,
     kitchen,
     bar: () => longformGroupBarMarkup(canvas, canvas.state.nodes.find(isLongGroup)!),
-    /** Its model writes the storyboard and draws what the program then says is missing. Answers which pictures. */
-    async write(to: Rows[]) {
+    /**
+     * Its model writes the storyboard and draws what the program then says is missing; `early`: what it draws in the same
+     * step. Answers which pictures.
+     */
+    async write(to: Rows[], early?: string) {
       const { length } = drawn();
-      const steps: object[] = [{ tool: "canvas_update_node", args: { id: table!.id, rows: joined(to) } }];
+      const [one, other] = studio.canvas.of("image");
+      const reference_node_ids = [one!.id, other!.id];
+      const draw = (title: string) => ({
+        tool: "generate_image",
+        args: { title, prompt: "@图1 在 @图2 里，无产品", ratio: "9:16", reference_node_ids },
+      });
+      const write = { tool: "canvas_update_node", args: { id: table!.id, rows: joined(to) } };
+      const steps: object[] = [early ? { tools: [write, draw(early)] } : write];
       studio.prompter = ({ system, turns }) => {
         if (system === COMPILER_SYSTEM) return undefined;
         const lacks = turns.at(-1)!.text.match(/标题写成「(.*?)」/)?.[1];
-        const prompt = "@图1 在 @图2 里，无产品";
-        const reference_node_ids = studio.canvas
-          .of("image")
-          .slice(0, 2)
-          .map(({ id }) => id);
-        if (lacks)
-          steps.push({
-            tool: "generate_image",
-            args: { title: lacks, prompt, ratio: "9:16", reference_node_ids },
-          });
+        if (lacks) steps.push(draw(lacks));
         return steps.shift() ?? { reply: "改好了。" };
       };
       const { refusals } = await studio.run({ ...order, message: "照我说的改" });
@@ -106,4 +107,25 @@ test("whoever adds a part in the middle of a paid film pays for that part alone,
     expect(await film.write(to)).toEqual([]);
   expect(known()).toEqual(words);
   expect(clips().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
+});
+
+test("a keyframe that is drawn in the step that adds its part is that part's, and no other clip loses its own", async () => {
+  const { write, parts, kitchen, told } = await paidFilm();
+  const [one, ...others] = parts as [Rows, ...Rows[]];
+  expect(await write([one, kitchen, ...others], "Clip02_KF1")).toEqual(["Clip02_KF1"]);
+  expect(told()).toContain("分镜里的 Clip02 还没有视频节点");
+  expect(await write(parts)).toEqual([]);
+});
+
+test("the keyframes of a drama stand under the names that their clips have now", async () => {
+  const { write, parts, kitchen, canvas } = await paidFilm();
+  const [one, ...others] = parts as [Rows, ...Rows[]];
+  await write([one, kitchen, ...others]);
+  const { nodes } = canvas.state;
+  const frames = nodes.filter(({ type, title }) => type === "image" && title.startsWith("Clip"));
+  const headed = frames.map(({ title, x }) => {
+    const head = nodes.find((node) => node.type === "label" && node.x === x);
+    return title.startsWith(`${head?.title}_KF`);
+  });
+  expect(headed).toEqual(Array(9).fill(true));
 });

@@ -6,18 +6,25 @@ import {
 } from "../../../common/planning/storyboard-rows";
 import type { NodeQuestion } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
-import { clipNumberOf, extractClipNumFromTitle, ofCategory } from "../pictures";
+import type { BatchEntry } from "../../agent/run/state";
+import { clipNumberOf, extractClipNumFromTitle, normaliseRefIds, ofCategory } from "../pictures";
 import type { Table } from "../storyboard/table";
 import { distinct } from "../text";
 import { clipNames, plannedClips } from "./film";
 import { clipsOf, readFilmed } from "./filmed";
 import type { Production } from "./production";
+import { deletedPictures } from "./redrawn";
 
 /**
  * All that belongs to a clip is known by its number. Where a part has come or gone before it, or two have changed places,
- * it has another one: its card, its keyframes and all notes take that. `before`: the storyboard as it was.
+ * it has another one: its card, its keyframes and all notes take that. `before`: the storyboard as it was. What the step
+ * that has changed it has made has its new numbers already.
  */
-export async function renumber(production: Production, before: Table | null = null) {
+export async function renumber(
+  production: Production,
+  before: Table | null = null,
+  step: readonly BatchEntry[] = [],
+) {
   const { run, guard, tableBefore, tableFound, filmed } = production;
   const { state } = guard;
   const { storyboardTableSnapshot: table } = state;
@@ -34,17 +41,27 @@ export async function renumber(production: Production, before: Table | null = nu
     ...state.replacedImages.map(({ old }) => old),
     ...production.knownPictures,
   ];
-  const frames = ofCategory(distinct(pictures), "keyframe");
+  const made = step.flatMap(({ toolName, result }) =>
+    toolName.startsWith("generate_") ? normaliseRefIds(result.node_ids ?? result.node_id) : [],
+  );
+  const frames = ofCategory(distinct(pictures), "keyframe").filter(({ node_id }) => !made.includes(node_id));
   const numbers = distinct([...known, ...frames.map(({ title }) => extractClipNumFromTitle(title))]);
   const moved = numbers.filter((clip) => numberOf(clip) !== clip);
   if (moved.length === 0) return;
 
-  const clips = await clipsOf(production, (filmed ?? (await readFilmed(production)))?.film);
+  const film = (filmed ?? (await readFilmed(production)))?.film;
+  const clips = (await clipsOf(production, film)).filter(({ id }) => !made.includes(id));
   for (const earlier of new Set([before, tableBefore, tableFound, filmed]))
     if (earlier && earlier !== table) earlier.rows = renumbered(earlier.rows, numberOf);
   state.changedClips = new Set([...state.changedClips].map(numberOf));
   production.declinedClips = production.declinedClips.map(numberOf);
   production.toldFrames = production.toldFrames.map((title) => renumberedTitle(title, numberOf));
+  // One of these may have taken the place of another clip's keyframe.
+  const titles = state.generatedImages.flatMap(({ node_id, title }) => (made.includes(node_id) ? title : []));
+  const displaced = deletedPictures(production).filter(
+    ({ title }) => titles.includes(title) && moved.includes(extractClipNumFromTitle(title)),
+  );
+  state.generatedImages.push(...displaced);
   for (const frame of frames) frame.title = renumberedTitle(frame.title, numberOf);
   const cards = [...clips.map(({ id }) => id), ...frames.map(({ node_id }) => node_id)];
   const all = distinct([...moved, ...clips.map(clipNumberOf)]);

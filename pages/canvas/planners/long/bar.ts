@@ -9,7 +9,7 @@ import { isLongFilm, type LongNode, longformShots } from "./group";
 import { outdatedNote, outdatedShots } from "./look";
 import { isOldReading } from "./run/narration";
 import { RUNNING } from "./run/run";
-import { oldClips } from "./run/storyboard";
+import { lostClips, oldClips } from "./run/storyboard";
 import { STITCH_BUTTON } from "./stitch";
 
 function modeChip({ source, mode }: LongVideoRecord, isOne: boolean): string {
@@ -53,7 +53,7 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     groupWorkOf(canvas, group) === RUNNING || shots.some((shot) => isShotRunning(canvas, shot));
   const version = plan?.version ?? 0;
   const outdated = outdatedShots(canvas, group);
-  const old = oldClips(canvas, shots);
+  const [old, lost] = [oldClips(canvas, shots), lostClips(canvas, shots)];
 
   const chips = [
     chip(`${shots.length} 段`, { icon: "film" }),
@@ -65,6 +65,11 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     old &&
       chip(`${old}是旧内容`, {
         title: `${old}的成片还是改动之前的内容：要换就重新生成这几段。`,
+        tone: "warning",
+      }),
+    lost &&
+      chip(`${lost}不在分镜里`, {
+        title: `分镜里已经没有${lost}，「缝合」时照样会拼进成片：不要就拖出分组框。`,
         tone: "warning",
       }),
     isOldReading(canvas, group) &&

@@ -130,3 +130,27 @@ test("a clip is old for as long as it shows its old film, whatever was ordered s
   canvas.redo();
   expect(old()).toBe("");
 });
+
+test("a drama is joined in the order of its storyboard, also after a change by hand and an undo, and no clip is old by that", async () => {
+  const { canvas, table, clips, old, group } = await finishedDrama();
+  const ids = () => clips().map(({ id }) => id);
+  const [one, two, three] = ids();
+  const lines = ["开门", "倒水", "关灯"].map((line, at) => [`Shot ${at + 1}｜0–5s`, `Clip${at + 1}`, line]);
+  const [first, second, third] = lines as [string[], string[], string[]];
+  for (const [at, clip] of clips().entries()) clip.filmed = { rows: [lines[at]!] };
+  const write = (...rows: string[][]) => {
+    canvas.pushHistory();
+    canvas.nodeById(table.id)!.rows = rows.map((row, at) => row.with(1, `Clip${at + 1}`));
+    canvas.hooks.changed.run(canvas.state);
+    canvas.closeStep();
+  };
+  write(first, second, third);
+  const places = clips().map(({ x }) => x);
+  write(first, ["Shot 2｜0–5s", "", "敲门"], third, second);
+  expect([ids(), clips().map(({ x }) => x), old()]).toEqual([[one, three, two], places, ""]);
+  canvas.undo();
+  expect([ids(), old()]).toEqual([[one, two, three], ""]);
+  write(first, third);
+  expect([ids(), old()]).toEqual([[one, three, two], ""]);
+  expect(longformGroupBarMarkup(canvas, group())).toContain("第 3 段不在分镜里");
+});

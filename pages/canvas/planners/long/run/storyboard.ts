@@ -5,6 +5,7 @@ import type { MediaKind } from "../../../../../common/models/types";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
 import {
   clipNumbers,
+  extractRowClipNumber,
   filmedRows,
   renumbered,
   storyboardChanges,
@@ -89,11 +90,10 @@ export function inFilmOrder<Clip extends CanvasNode>(canvas: Canvas, clips: Clip
 
 /** Answers whether the clips of a drama have changed places. They stand where the others stood. */
 export function followStoryboard(canvas: Canvas, group: LongNode): boolean {
-  const [first, ...others] = longformShots(canvas, group);
-  const clips = [first, ...others].filter(
-    (clip) => clip?.segment_group && clip.segment_group === first?.segment_group,
-  );
-  if (clips.length < 2 || !tableOf(canvas, clips)) return false;
+  const shots = longformShots(canvas, group);
+  const film = shots[0]?.segment_group;
+  const clips = shots.filter(({ segment_group }) => film && segment_group === film);
+  if (!tableOf(canvas, clips)) return false;
   const places = clips.map(({ longform: { index }, x, y }) => ({ index, x, y }));
   const ordered = inFilmOrder(canvas, clips);
   if (ordered.every((clip, at) => clip === clips[at])) return false;
@@ -105,6 +105,19 @@ export function followStoryboard(canvas: Canvas, group: LongNode): boolean {
   delete group.longform.stitchedAt;
   return true;
 }
+
+/** Whether the storyboard has lost a clip: it is joined all the same while it stands in the group. */
+function lostIn(canvas: Canvas, table: CanvasNode | undefined) {
+  const planned = new Set((table?.rows ?? []).map(extractRowClipNumber));
+  // In a storyboard without numbers any clip may be meant.
+  if (!table || planned.size === 0 || planned.has(0)) return () => false;
+  const { placeOf } = placesIn(canvas, table);
+  return (clip: CanvasNode) => placeOf(clip) > 0 && !planned.has(placeOf(clip));
+}
+
+/** "第 4 段" */
+export const lostClips = (canvas: Canvas, clips: CanvasNode[]): string =>
+  shotsWhere(clips, lostIn(canvas, tableOf(canvas, clips)));
 
 /** Answers for some clips what tells the shots that are no longer what they were written from. */
 function shotsBehind(canvas: Canvas, table: CanvasNode) {
@@ -189,7 +202,9 @@ export function oldClips(canvas: Canvas, clips: CanvasNode[]): string {
   const table = tableOf(canvas, clips);
   const behind = table ? shotsBehind(canvas, table) : () => [];
   const told = table ? [] : outdatedClips(canvas, clips);
-  const isOld = (clip: CanvasNode) => wouldDiffer(canvas, clip) || behind([clip]).length > 0;
+  const isLost = lostIn(canvas, table);
+  const isOld = (clip: CanvasNode) =>
+    !isLost(clip) && (wouldDiffer(canvas, clip) || behind([clip]).length > 0);
   return shotsWhere(
     clips,
     (clip) => isShotReady(clip) && !clip.imported && !told.includes(clip) && isOld(clip),
