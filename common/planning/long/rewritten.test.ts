@@ -15,8 +15,13 @@ test.each([
   ["林夏拿起一只木碗", ["林夏"], "林夏站在厨房"],
 ])("a row that is changed to %s shows %j", (prompt, characters, firstFramePrompt) => {
   const before = { prompt: "林夏拿起一只木碗", line: "好看。" };
-  const given = row({ ...before, prompt, characters: ["林夏"], firstFramePrompt: "林夏站在厨房" });
-  expect(asRewritten(given, before, ["林夏", "老周"])).toMatchObject({ characters, firstFramePrompt });
+  const told = { firstFramePrompt: "林夏站在厨房", sfx: "木碗轻碰桌面" };
+  const given = row({ ...before, prompt, characters: ["林夏"], ...told });
+  expect(asRewritten(given, before, ["林夏", "老周"])).toMatchObject({
+    characters,
+    firstFramePrompt,
+    sfx: firstFramePrompt && told.sfx,
+  });
 });
 
 test.each([
@@ -76,6 +81,16 @@ test.each([
     "一杯拿铁。好的，稍等。谢谢！",
     "「一杯拿铁。」 店员点头：「好的，稍等。谢谢！」",
     "女孩：一杯拿铁。\n店员：好的，稍等。谢谢！",
+  ],
+  [
+    "一杯拿铁。今天好的，稍等。",
+    "「一杯拿铁。」 店员点头：「今天好的，稍等。」",
+    "女孩：一杯拿铁。\n店员：今天好的，稍等。",
+  ],
+  [
+    "一杯拿铁。谢谢！好的，稍等。",
+    "「一杯拿铁。谢谢！」 店员点头：「好的，稍等。」",
+    "女孩：一杯拿铁。谢谢！\n店员：好的，稍等。",
   ],
   [
     "你好，一杯拿铁。好的，稍等。",

@@ -13,7 +13,9 @@ export type Words = Pick<LongfilmPlanShot, "prompt" | "line" | "beats">;
 /** Whom else its card names, beside its text. */
 type Card = Words & { told?: string[] };
 
-type Told = Card & Pick<LongfilmPlanShot, "characters" | "isRead" | "said" | "firstFramePrompt">;
+type Told = Card & Pick<LongfilmPlanShot, "characters" | "isRead" | "said" | "firstFramePrompt" | "sfx">;
+
+const SENTENCE_END = /[。！？!?…]$/;
 
 /** What each of a shot's quotations becomes when its line is another; nothing for those that stay. */
 function changedQuotes(quotes: string[], line: string): Map<string, string> {
@@ -22,8 +24,12 @@ function changedQuotes(quotes: string[], line: string): Map<string, string> {
   // Words before the first quotation are said with it.
   const first = Math.max(from, 1);
   while (first < to && rest.endsWith(quotes[to - 1])) rest = rest.slice(0, -quotes[--to].length).trim();
-  // What was added is said with the words before it.
-  if (from === to) return new Map(rest ? [[quotes[from - 1], quotes[from - 1] + rest]] : []);
+  if (from === to) {
+    const [last, next] = [quotes[from - 1], quotes[from]];
+    // What was added is said with the words before it, unless it begins the next sentence.
+    const isBegun = next && SENTENCE_END.test(last) && !SENTENCE_END.test(rest);
+    return new Map(rest ? [isBegun ? [next, rest + next] : [last, last + rest]] : []);
+  }
   const sentences = rest.match(/[^。！？!?…]+[。！？!?…]*/g) ?? [];
   const isOneEach = sentences.length === to - from;
   return new Map(
@@ -122,6 +128,7 @@ function withOwnWords<Row extends Told>(changed: Row, before: Words, names: stri
   return {
     ...row,
     firstFramePrompt: "",
+    sfx: "",
     line: isOneEach && row === given ? retoldLine() : given.line,
     said: isSameTalk ? retold(row.said, new Map(quoted.filter(([old, now]) => old !== now))) : undefined,
   };
