@@ -211,6 +211,7 @@ export function createFilmOps(tools: VideoTools) {
         url: node.address,
         segments: wanted as { start: number; end: number }[],
         label: base(node),
+        keepAudio: true,
       };
       const { clips } = await tools.sliceSegments(request, hand.work("正在剪切片段"));
       const landed: Landed[] = [];

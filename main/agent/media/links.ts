@@ -51,7 +51,7 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
     const end = trim_end === undefined ? usual : Number(trim_end);
     try {
       if (end - start <= 0.1) throw new Error("终点要在起点之后");
-      const request = { url: film.mediaUrl, segments: [{ start, end }], label };
+      const request = { url: film.mediaUrl, segments: [{ start, end }], label, keepAudio: true };
       const { clips } = await films.sliceSegments(request, hand.work("正在裁剪视频"));
       return { film: { ...film, ...clips[0] }, trimmed: true };
     } catch (error) {
@@ -107,7 +107,7 @@ export function createLinkOp(media: Pick<MediaTools, "probe" | "download">, film
       isImage: false,
     };
     const { width, height } = film;
-    const seen = { durationSec: film.durationSec, width, height, hasAudio: !cut.trimmed && facts?.hasAudio };
+    const seen = { durationSec: film.durationSec, width, height, hasAudio: facts?.hasAudio };
     const data = { kind: "video", video_node_id: node_id, mediaUrl: film.mediaUrl, ...seen, ...cut };
     return { fields, node_id, data };
   }

@@ -3,10 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { fieldsOf } from "../../../common/values";
+import { runProgram } from "../../base/run-program";
 import type { ToolArgs, ToolResult } from "../../base/tools/record";
 import { MediaError } from "../../media/errors";
 import { createExchange } from "../../media/exchange";
 import { createVideoSplit } from "../../video/split";
+import { filmTools } from "../../video/video.fixture";
 import type { AgentContext } from "../types";
 import { createMediaAgentTools, createVideoAgentOps } from ".";
 
@@ -301,6 +303,19 @@ describe("films of the canvas", () => {
     expect(videoTools.sliceSegments.mock.lastCall![0].segments).toEqual([{ start: 3, end: 30 }]);
   });
 
+  it.each([
+    ["editLocal", "a.mp4", { node_id: "a", action: "slice", start: 1 }],
+    ["resolveVideoLink", "cat.mp4", { url: "https://v.example/1", trim_start: 1 }],
+  ] as const)("still have their sound when %s cuts them", async (operation, name, args) => {
+    const real = filmTools();
+    const both = ["-f", "lavfi", "-i", "testsrc=size=64x64:duration=2[out0];sine=duration=2[out1]"];
+    await runProgram("ffmpeg", [...both, join(real.mediaDir, name)]);
+    videoTools.sliceSegments.mockImplementationOnce(real.tools.sliceSegments);
+    await run(operation, args);
+    const { src } = writes().at(-1);
+    expect(await real.tools.probe({ url: src })).toMatchObject({ durationSec: 1, hasAudio: true });
+  });
+
   it("are split into shots, with who plays in them", async () => {
     const result = await run("splitStoryboard", { node_id: "a" });
     const [plan] = writes("canvas_apply_split_plan");
@@ -348,7 +363,7 @@ describe("a share link", () => {
     expect(result).toMatchObject({
       ok: true,
       node_id: "n2",
-      data: { trimmed: true, hasAudio: false, author: "甲" },
+      data: { trimmed: true, hasAudio: true, author: "甲" },
     });
   });
 

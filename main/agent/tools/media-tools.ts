@@ -22,7 +22,7 @@ export const mediaTools = [
       title: title(),
       probe_only: { type: "boolean", desc: "只看信息，不下载，默认 false" },
       save_to_canvas: { type: "boolean", desc: "要不要放到画布，默认 true" },
-      trim_start: { type: "number", min: 0, desc: "只要其中一段：起点，秒；剪出的片段没有声音" },
+      trim_start: { type: "number", min: 0, desc: "只要其中一段：起点，秒" },
       trim_end: { type: "number", min: 0, desc: "只要其中一段：终点，秒；不写就到结尾" },
     },
     sideEffect: "canvas",

@@ -110,7 +110,7 @@ export const videoTools = [
     name: "video_edit_local",
     title: "视频本地编辑工具",
     description:
-      "在本地处理视频，结果是新视频，原片不变，不花费积分：watermark 加文字水印，color 调色，upscale 放大，crop_ratio 改比例，slice 剪出没有声音的片段。把片子从头截短又要留住声音时，slice 之后再用 video_stitch_clips：node_ids 写剪出的片段，audio_node_id 写原片。",
+      "在本地处理视频，结果是新视频，原片不变，不花费积分：watermark 加文字水印，color 调色，upscale 放大，crop_ratio 改比例，slice 剪出片段，原声还在。",
     args: {
       action: {
         type: "string",
