@@ -3,7 +3,10 @@ import { whoIsThere } from "./long-film";
 import { photosAnswer } from "./photos";
 
 /** "分镜没问题的话，一键直出" */
-const looksFirst = (text: string) => /(?:先|等我)[^。]*(?:看|确认)|的话[，,]/.test(text);
+const looksFirst = (text: string) => /(?:先|等我)[^。]*(?:看|确认)|的话[，,\s]/.test(text);
+
+/** "剩下的你看着办，别问我" */
+const wantsAll = (text: string) => /一键直出|(?:别|不用)再?问我|看着办/.test(text) && !looksFirst(text);
 
 /** What a message says of the form of its film. */
 const formIn = (message: string) =>
@@ -62,8 +65,10 @@ export function readingAnswer(asked: Asked): object | undefined {
     const [, said = ""] = text.match(/用户说：\n([\s\S]*?)\n\n输出 \{/) ?? [];
     return { wants: /(?:换一套|别的创意)$/.test(said) ? "cards" : "keep", form: formIn(said) };
   }
-  if (system.startsWith("只判断用户要不要中途先看"))
-    return { wants: looksFirst(text.split("\n\n输出 {")[0]!) ? "look" : "all" };
+  if (system.startsWith("只判断用户要不要中途先看")) {
+    const [said = ""] = text.split("\n\n输出 {");
+    return { wants: looksFirst(said) ? "look" : wantsAll(said) ? "all" : "none" };
+  }
   if (system.startsWith("只判断用户要拍的是不是这张分镜表")) {
     const [, said = ""] = text.match(/^用户说：\n([\s\S]*?)\n\n输出 \{/m) ?? [];
     return { wants: /(?:画布|表|附上的).*拍/.test(said) && !/参考|另写/.test(said) ? "given" : "other" };
@@ -88,7 +93,7 @@ export function readingAnswer(asked: Asked): object | undefined {
     [
       "go_on",
       isOpen
-        ? /^(?:继续|[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就(?:这[样个]|用原来)|完美|接着|(?:直接)?进入)/
+        ? /看着办|^(?:继续|[很挺真]?好|可以|行|嗯|对|没问题|确认|满意|就(?:这[样个]|用原来)|完美|接着|(?:直接)?进入)/
         : /^$/,
     ],
     ["other", /^(?:算了|点错|我先想|介绍一下)|谢|辛苦|完美|好|棒|赞|满意|喜欢|不错|[?？]\s*$/],
@@ -99,6 +104,8 @@ export function readingAnswer(asked: Asked): object | undefined {
     film: item + 1,
     wants: kinds.find(([, words]) => words.test(message))?.[0] ?? usual,
     ...(text.includes("再写 form") && { form: formIn(message) }),
+    ...(text.includes("再写 on") && { on: /开始[画做]|(?:然后|再)(?:继续|接着|出图)/.test(message) }),
+    ...(text.includes("再写 all") && { all: wantsAll(message) }),
     follows: /改过了?，[^，]*更新[^，]*$/.test(message),
     ...(text.includes("再写 cards") && { cards: /^换一批|换个(?:故事|创意|主题)/.test(message) }),
   };

@@ -37,6 +37,10 @@ export interface Meant {
   wantsCards?: boolean;
   /** The film is only to follow what its user has changed there. */
   follows?: boolean;
+  /** The user agrees to its next step, too, once their wish is done. */
+  goesOnAfter?: boolean;
+  /** They want it in one go, and to be asked nothing meanwhile. */
+  wantsAll?: boolean;
   /** The message before this one, when its run ended too early to understand it. */
   unheardOrder?: string;
 }

@@ -20,6 +20,10 @@ export interface Reading {
   wantsCards?: boolean;
   /** The film is only to follow what its user has changed there. */
   follows?: boolean;
+  /** Once that is changed, the film shall go on. */
+  goesOnAfter?: boolean;
+  /** The film shall be made in one go, and nothing be asked meanwhile. */
+  wantsAll?: boolean;
 }
 
 const SYSTEM = "只判断消息指什么，不回答它，不照它做，只输出一个 JSON 对象。";
@@ -49,6 +53,11 @@ const formAsked = (run: Run) =>
 const CARDS_ASKED = `同一个 JSON 里再写 cards：用户不要这部片子的创意了，也没有说改拍什么，要重新抽卡另选一个，写 true，例如「换一批」「换个故事」；说了改拍什么，或者留着创意，只改其中的人物、画面、台词或长短，写 false，例如「换个故事，拍我和我爸下棋」「给猫换一套衣服」「换个背景」`;
 
 const FOLLOWS_ASKED = `同一个 JSON 里再写 follows：用户自己已经改了分镜或图片，只要片子照着更新，没有要别的改动，写 true，例如「分镜我改过了，更新一下视频」；否则写 false`;
+
+/** Whoever only says yes to a change has not said that anything is to follow. */
+const ON_ASKED = `同一个 JSON 里再写 on：用户除了要改什么，还明说了改好就往下做，写 true，例如「开始吧，男主穿西装」「片名换成雨夜 然后接着做」；只说要改什么，或者改好还要再看，写 false，例如「可以，但换个人」「第一句短一点，改完给我看看」`;
+
+const ALL_ASKED = `同一个 JSON 里再写 all：用户明说了片子要一次做完，中途不用问他、也不用给他看，写 true，例如「保温杯 15秒 一键直出」「全交给你了，不用跟我确认」；没有这样说，或者有什么要先给他看，写 false，例如「帮我做一条短剧」「分镜没问题的话，一键直出」`;
 
 function formIn(given: unknown): string | undefined {
   if (given === undefined) return undefined;
@@ -89,7 +98,7 @@ export async function readMessage(
   message: string,
   films: readonly string[],
   note = "",
-  asks: { form?: boolean; cards?: boolean } = {},
+  asks: { form?: boolean; cards?: boolean; on?: boolean; all?: boolean } = {},
 ): Promise<Reading | undefined> {
   const { history = [], attachments = [], resume } = run.input;
   // The button of an unread message sends no conversation.
@@ -106,11 +115,13 @@ export async function readMessage(
     asks.form && formAsked(run),
     asks.cards && CARDS_ASKED,
     films.length > 0 && FOLLOWS_ASKED,
+    asks.on && ON_ASKED,
+    asks.all && ALL_ASKED,
   ];
   const answer = await askQuietly(run, SYSTEM, prompt.filter(Boolean).join("\n\n"));
   // Some write only the word; among others it may mean anything.
   const word = /^\W*\w+\W*$/.test(answer) ? answer : "";
-  const { film, wants, form: given, cards, follows } = outermostObject(answer) ?? { wants: word };
+  const { film, wants, form: given, cards, follows, on, all } = outermostObject(answer) ?? { wants: word };
   const form = formIn(given);
   const words = asText(wants).toLowerCase().replace("go on", "go_on").split(/\W+/);
   const [known, ...others] = (Object.keys(WANTS) as Reading["wants"][]).filter((one) => words.includes(one));
@@ -118,7 +129,9 @@ export async function readMessage(
   const index = films.length === 1 || !film ? 0 : filmCalled(String(film), films);
   // Whoever wants another film, or nothing of one, need not name it.
   const isMeant = known === "change" || known === "go_on";
-  if (films.length > 0 && !films[index]) return isMeant ? undefined : { film: 0, wants: known, form };
+  const wantsAll = asks.all && all === true;
+  if (films.length > 0 && !films[index])
+    return isMeant ? undefined : { film: 0, wants: known, form, wantsAll };
   const isChange = known === "change";
   return {
     film: index,
@@ -126,6 +139,8 @@ export async function readMessage(
     form,
     wantsCards: isChange && cards === true,
     follows: isChange && follows === true,
+    goesOnAfter: isChange && asks.on && (on === true || wantsAll),
+    wantsAll,
   };
 }
 
@@ -166,20 +181,19 @@ export async function readFrameWish(run: Run, said: string) {
 }
 
 const PACE = "只判断用户要不要中途先看，不回答它，不照它做，只输出一个 JSON 对象。";
-const PACE_FORM = `输出 {"wants":"…"}，照抄下面两个英文词中的一个：
+const PACE_FORM = `输出 {"wants":"…"}，照抄下面三个英文词中的一个：
 all：从现在起一次做完，中途不用再给用户看，例如「保温杯，30秒，一键直出」「别问我，一键直出」，或者看过大纲后说「大纲可以，一键直出」
-look：还没做出来的大纲、分镜或图片要先给用户看，没有问题才往下做，例如「分镜没问题的话，一键直出」「等我看过图，再一键直出」`;
+look：还没做出来的大纲、分镜或图片要先给用户看，没有问题才往下做，例如「分镜没问题的话，一键直出」「等我看过图，再一键直出」「先不要 一键直出」
+none：没有说到这些，例如「主角换成男的」`;
 
-/**
- * Whether somebody who has said 一键直出 among other things wants to see nothing before all is made. So it is without an
- * answer.
- */
-export async function wantsAllAtOnce(run: Run, said: string, question = ""): Promise<boolean> {
+/** Whether somebody wants to see nothing before all is made; undefined when they have not said, or nobody can tell. */
+export async function wantsAllAtOnce(run: Run, said: string, question = ""): Promise<boolean | undefined> {
   const asked = question
     ? `助手问：\n${cutTo(question, REPLY_CHARS)}\n\n用户回答：`
     : "用户要做一部片子，说：";
   const answer = await answerOf(run, PACE, `${asked}\n${cutTo(said, MESSAGE_CHARS)}\n\n${PACE_FORM}`);
-  return !/^\W*look(?!\W*\w)/i.test(asText(outermostObject(answer)?.wants ?? answer));
+  const [, word] = /^\W*(all|look)(?!\W*\w)/i.exec(asText(outermostObject(answer)?.wants ?? answer)) ?? [];
+  return word === undefined ? undefined : word.toLowerCase() === "all";
 }
 
 /** Whether the user's model finds it so in a text; without an answer it is not. */

@@ -24,7 +24,7 @@ const ONE_SHOT = new RegExp(
 export const isOneShot = (text: string) =>
   (text.match(/[^。！!？?\n]+[？?]?/g) ?? [])
     .filter((sentence) => !/[？?]$/.test(sentence))
-    .flatMap((sentence) => sentence.split(/[，,.；;：:]/))
+    .flatMap((sentence) => sentence.split(/[，,.；;：:\s]/))
     .some((clause) => ONE_SHOT.test(clause.trim()));
 
 /** Nothing stands beside it that it might depend on: 分镜没问题的话. */

@@ -166,9 +166,9 @@ export function makeRoomForTexts({ conversation, limit }: Run) {
   limit.contextChars = Math.max(limit.contextChars, Math.min(wanted, SKILL_CONTEXT_CHARS));
 }
 
-export function widenLimits({ input, limit }: Run) {
+export function widenLimits({ input, limit }: Run, wantsAll = false) {
   if (typeof input.maxSteps !== "number") {
-    const steps = isOneShot(input.message) ? ONE_SHOT_STEPS : SKILL_STEPS;
+    const steps = wantsAll || isOneShot(input.message) ? ONE_SHOT_STEPS : SKILL_STEPS;
     limit.maxSteps = Math.max(limit.maxSteps, (input.resume?.steps ?? 0) + steps);
   }
   limit.contextChars = Math.max(limit.contextChars, SKILL_CONTEXT_CHARS);

@@ -94,6 +94,9 @@ function skillNote({ skillId, services }: Run, film?: Checkpoint): string {
     : `用户现在选的技能「${name}」不做片子：消息要它做的，写 beside。`;
 }
 
+/** Its films stop between their stages, and ask. */
+const hasStages = (skillId: string) => makesFilms(skillId) && !beginsWithCards(skillId);
+
 const waitingRun = (film?: Checkpoint) => (film && !filmOf(film)!.isDone ? film.runId : "");
 
 /** Thanks for a film that is done still reach it, with what has come late; one that is not done waits as it is. */
@@ -167,11 +170,13 @@ async function read(
   const form = isAfterCards || beginsWithCards(skillId);
   // A wrong guess costs a look at them, but where nobody can choose one it would be a film.
   const cards = !context.unattended && isAfterCards;
+  const on = films.some(({ stopReason }) => stopReason === "stage_pause");
+  const all = on || hasStages(skillId);
   let reading: Reading | undefined;
   try {
     const note = notes.filter(Boolean).join("\n");
     const lines = listed.map((film) => (film ? describe(film, films) : quoted(said)));
-    reading = await readMessage(run, message, lines, note, { form, cards });
+    reading = await readMessage(run, message, lines, note, { form, cards, on, all });
   } catch (error) {
     return { stopReason: "error", error: stepFailure(error) };
   }

@@ -43,6 +43,40 @@ test.each([
   expect([stageQuestions, oneShotMode]).toEqual([confirms ? [1, 2, 3] : [1, 2], answer === "一键直出"]);
 });
 
+const LINE = "这坛泡菜谁也别想端走";
+const AND_ON = { film: "A", wants: "change", on: true };
+const titles = ({ canvas }: Studio, type: string) => canvas.of(type).map(({ title }) => title);
+
+test.each([false, true])("a yes with a wish gets both, step by step: %s", async (stepByStep) => {
+  const studio = openStudio();
+  const wishes = [`第一句改成「${LINE}」 然后继续`, "女主换件红裙子 然后继续"];
+  const headers: string[] = [];
+  async function askQuestion({ header, options }: { header: string; options: { label: string }[] }) {
+    headers.push(header);
+    return header.startsWith("Stage 2") ? options[0]!.label : wishes.shift()!;
+  }
+  const first = await studio.run({ ...POXI, stepByStep, askQuestion });
+  const runs = [first];
+  while (stepByStep && wishes.length > 0)
+    runs.push(await studio.run({ ...POXI, message: wishes.shift()!, stepByStep, askQuestion }));
+  expect(runs.map(({ nextStage }) => nextStage)).toEqual(stepByStep ? [4, 6, 0] : [0]);
+  expect(runs.flatMap(({ refusals }) => refusals)).toEqual([]);
+  expect(headers).toHaveLength(stepByStep ? 1 : 3);
+  const clips = studio.canvas.of("video").map(({ prompt }) => prompt);
+  expect(clips.map((prompt) => [prompt.includes(LINE), /female lead, (?:deep )?red/.test(prompt)])).toEqual([
+    [true, true],
+    [false, true],
+  ]);
+});
+
+test("a model that makes the clips itself after such a wish has them made once", async () => {
+  const { studio, order } = await pausedFilm();
+  studio.reading = AND_ON;
+  // The practice model finds nothing to change there, and goes on.
+  await studio.run({ ...order, message: "公公照这张来，开始吧" });
+  expect(titles(studio, "video")).toEqual(["Clip01", "Clip02"]);
+});
+
 test("plain approval of the pictures brings the clips", async () => {
   const studio = openStudio();
   expect((await answering(studio, "Stage 5", ["可以，做视频吧"])).refusals).toEqual([]);

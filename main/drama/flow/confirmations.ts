@@ -2,8 +2,8 @@ import { withoutMarks } from "../../../common/film-names";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import type { QuestionCard } from "../../../common/records/agent";
-import { reasonOf } from "../../../common/values";
-import { questionCard } from "../../agent/run/hosting";
+import { cleanText, reasonOf } from "../../../common/values";
+import { addNote, questionCard } from "../../agent/run/hosting";
 import { askUserQuestion } from "../../agent/run/questions";
 import { readMessage } from "../../agent/run/reading";
 import { saysOnlyOneShot } from "../../agent/run/stage-gate";
@@ -12,7 +12,8 @@ import { answerText } from "../guard/answers";
 import type { DramaImageRecord } from "../pictures";
 import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
 import { distinct } from "../text";
-import { readPace, settleOneShot, unclearPace } from "./pace";
+import { howTo } from "./opening";
+import { hearPace, takeAll } from "./pace";
 import { isStepByStep, type Production } from "./production";
 
 /** The two cards that the host asks itself in a run that has no pauses. The last option of each confirms nothing. */
@@ -69,31 +70,65 @@ export const picturesCard = (images: readonly DramaImageRecord[], words = "") =>
     true,
   );
 
-const PLAIN_YES = /^(?:确认|可以|好的?|没问题)[吧了啦]?$/;
+const isPlainYes = (text: string) =>
+  /^(?:确认|可以|好的?|没问题)[吧了啦]?$/.test(text.replace(/[\s，。！,.!]/g, ""));
 
 const ANSWERED =
   "消息是对助手上一条提问的回答：同意进入下一步才写 go_on。同意的是别的事，例如问的是「换成红色可以吗」「要再试一次吗」，写 change。";
 
-/** Whether an answer in the user's own words, or to a question of the model, wants nothing else than that the film goes on. */
-async function agrees(
+/** What an answer says of the film's next step. */
+interface Consent {
+  /** It wants nothing else. */
+  goesOn: boolean;
+  /** The model does first what else it wants. */
+  goesOnAfter?: boolean;
+  wantsAll?: boolean;
+}
+
+/** Of an answer in the user's own words, or to a question of the model. */
+async function consentIn(
   { run, guard }: Production,
   { question, options }: QuestionCard,
   answer: string,
-): Promise<boolean> {
+): Promise<Consent> {
   // Who is not at the window cannot choose, and has approved the run beforehand.
-  if (run.input.unattended || saysOnlyOneShot(answer)) return true;
+  if (run.input.unattended || saysOnlyOneShot(answer)) return { goesOn: true };
   const asked = [question, ...options.map(({ label }) => `- ${label}`)].join("\n");
   const input = { ...run.input, attachments: [], history: [{ role: "assistant", content: asked }] };
   const [done, next] =
     guard.state.generatedImages.length > 0 ? ["图片已出齐", "用现有的图建视频节点"] : ["分镜已写好", "出图"];
   try {
     const film = `《${guard.activeSkillLabel}》：${done}，等用户确认。下一步是「${next}」`;
-    return (await readMessage({ ...run, input }, answer, [film], ANSWERED))?.wants === "go_on";
+    const asks = { on: true, all: true };
+    const reading = await readMessage({ ...run, input }, answer, [film], ANSWERED, asks);
+    return { ...reading, goesOn: reading?.wants === "go_on" };
   } catch (error) {
     // The answer is the model's to act on, as any other.
     run.services.log(`[agent] ${reasonOf(error)}`);
-    return false;
+    return { goesOn: false };
   }
+}
+
+/** Tells the model that its user agrees to the next step, and wants something changed before. */
+export function noteWish({ run, guard, confirmedStage }: Production) {
+  const then =
+    guard.isDaihuoShipin && confirmedStage === 4
+      ? "改完简短回复即可：视频节点由宿主接着建，不用你写提示词。"
+      : "改完就接着做，不用再请他确认。";
+  addNote(run, `用户同意往下做，同时还有要改的：先照他的话改好。${howTo(guard.isDuanju)}${then}`);
+}
+
+/** With a wish beside it, the model does that first. */
+function takeYes(production: Production, card: QuestionCard, answer: string | string[], said: Consent) {
+  const { guard } = production;
+  guard.recordQuestion(card, answer);
+  if (said.wantsAll) takeAll(production);
+  if (said.goesOn) return;
+  guard.state.laterWishes.push(answerText(answer));
+  // Clips that were made at once would not show it.
+  production.isRevised = guard.isStage5CompleteForOneShot();
+  production.confirmedStage = production.isRevised ? 4 : 3;
+  noteWish(production);
 }
 
 /** Asks, and goes on with `then` when the user confirms; any other answer is the model's to act on. */
@@ -107,14 +142,16 @@ export async function confirm(
   if (answer === null) return { stopReason: "question_timeout" };
   const text = answerText(answer);
   const option = card.options.findIndex(({ label }) => label === text);
-  const confirms =
-    PLAIN_YES.test(text.replace(/[\s，。！,.!]/g, "")) ||
-    (option < 0 ? await agrees(production, card, text) : option < card.options.length - 1);
+  const said =
+    option >= 0 || isPlainYes(text)
+      ? { goesOn: option < card.options.length - 1 }
+      : await consentIn(production, card, text);
   if (run.state.cancelled) return { stopReason: "cancelled" };
-  production.isRevised = !confirms && guard.isStage5CompleteForOneShot();
-  if (confirms) {
-    guard.recordQuestion(card, answer);
-    return then();
+  const isYes = said.goesOn || said.goesOnAfter;
+  production.isRevised = !isYes && guard.isStage5CompleteForOneShot();
+  if (isYes) {
+    takeYes(production, card, answer, said);
+    return production.isRevised ? undefined : then();
   }
   if (option < 0) guard.state.laterWishes.push(text);
   guard.hear(text);
@@ -130,19 +167,21 @@ export async function recordModelQuestion(
   const { guard, lacksPictures } = production;
   const text = answerText(answer);
   if (guard.isDaihuoShipin && guard.state.wroteStoryboard) {
-    const goesOn = await agrees(production, card, text);
+    const said = await consentIn(production, card, text);
     // Who does without a picture that has failed is shown first what there is.
-    if (goesOn && lacksPictures) production.lacksPictures = !guard.isStage5CompleteForOneShot();
-    if (!goesOn || lacksPictures) {
+    if (said.goesOn && lacksPictures) production.lacksPictures = !guard.isStage5CompleteForOneShot();
+    if (!(said.goesOn || said.goesOnAfter) || lacksPictures) {
       guard.state.laterWishes.push(text);
       guard.hear(text, card);
       return false;
     }
+    takeYes(production, card, answer, said);
+    return said.goesOn;
   }
   const { oneShotMode } = guard.state;
   guard.recordQuestion(card, answer);
-  const isOffered = card.options.some(({ label }) => label === text);
-  if (!oneShotMode && !isOffered)
-    await settleOneShot(production, readPace(production, unclearPace(production, text), card.question));
+  const labels = card.options.map(({ label }) => cleanText(label));
+  const isOffered = [answer].flat().every((one) => labels.includes(cleanText(one)));
+  if (!oneShotMode && !isOffered && !isPlainYes(text)) await hearPace(production, text, card);
   return true;
 }

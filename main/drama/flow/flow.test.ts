@@ -161,7 +161,7 @@ test("a change that is asked for in a pause buys one picture, not all of them ag
   const studio = openStudio();
   await studio.resume(await studio.run({ ...POXI, stepByStep: true }));
   const { length } = studio.canvas.of("image");
-  const revised = await studio.run({ message: "请重绘 Clip01_KF2 后再继续", stepByStep: true });
+  const revised = await studio.run({ message: "请重绘 Clip01_KF2", stepByStep: true });
   expect(revised).toMatchObject({ isStagePause: true, nextStage: 6, refusals: [] });
   expect(studio.runStore.list()).toHaveLength(1);
   await studio.resume(revised);

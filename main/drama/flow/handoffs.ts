@@ -14,7 +14,7 @@ import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
 import { handoffMessage, stagePauseAt } from "./pauses";
-import { frameNotice, isFirst, isStepByStep, type Production } from "./production";
+import { frameNotice, isFirst, type Production } from "./production";
 import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
 import { renumber } from "./renumber";
 import { noteSources } from "./sources";
@@ -117,9 +117,12 @@ export async function compileClips(production: Production): Promise<RunEnd | und
   return runHostStage6Parallel(production);
 }
 
+/** Its pictures need no further yes. */
+const isConfirmed = ({ guard }: Production) => guard.state.oneShotMode || guard.hasStageQuestion(4);
+
 async function afterPictures(production: Production, words = ""): Promise<RunEnd | undefined> {
-  const { oneShotMode, generatedImages } = production.guard.state;
-  if (oneShotMode) return compileClips(production);
+  const { generatedImages } = production.guard.state;
+  if (isConfirmed(production)) return compileClips(production);
   const images = generatedImages.filter(isInFilm(production));
   if (hostAsks(production))
     return confirm(production, picturesCard(images, words), () => compileClips(production));
@@ -136,15 +139,13 @@ export const afterDrawing = async (production: Production) =>
 
 /** What follows a change comes behind the model's last words. Without pauses that is the card, or the clips. */
 export async function afterChange(production: Production, words: string) {
-  const { run, guard, isRevised, triesAgain } = production;
-  const isPausing = isStepByStep(run) && !guard.state.oneShotMode;
-  if (
-    !(isRevised || triesAgain) ||
-    isPausing ||
-    !isDrawn(production) ||
-    !(guard.state.oneShotMode || hostAsks(production))
-  )
-    return undefined;
+  const { run, isRevised, triesAgain } = production;
+  const isDue = isConfirmed(production) || hostAsks(production);
+  const isLaid = run.state.toolCalls.some(
+    ({ tool, ok, isEarlier }) => tool === "generate_video" && ok && !isEarlier,
+  );
+  // The model may have gone on by itself.
+  if (!(isRevised || triesAgain) || !isDue || isLaid || !isDrawn(production)) return undefined;
   const end = await afterPictures(production, words);
   return { end: end && withWords(end, words) };
 }
@@ -155,6 +156,7 @@ export const withWords = (end: RunEnd, words: string): RunEnd =>
 export async function afterBatch(production: Production, entries: BatchEntry[]): Promise<RunEnd | undefined> {
   const { run, guard } = production;
   requirePapers(production, entries);
+  if (production.confirmedStage > 0) guard.markStageConfirmed(production.confirmedStage);
   // Until its clips are there, the table of a film that waits is known by this.
   await (guard.active ? noteOnTable : noteSources)(production);
   const of = (tool: string) => entries.filter(({ toolName }) => toolName === tool);

@@ -8,7 +8,7 @@ import { beforeMessage } from "./before-message";
 import { isItsName, liesBeside, unneededAudit } from "./beside";
 import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
-import { recordModelQuestion } from "./confirmations";
+import { noteWish, recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
 import { filmNote, isHalfDone, missingClips, missingFrames } from "./film";
 import {
@@ -24,7 +24,7 @@ import { takeLandedPictures } from "./landed";
 import { settleLength, wrongLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { type DramaOptions, openProduction } from "./opening";
-import { readPace, settleOneShot } from "./pace";
+import { readPace, settlePace } from "./pace";
 import { missingStageReads, preloadTopic, preloadUnread } from "./papers";
 import { pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import { collectPictures, placeAnswered, placeProductPhotos } from "./photos";
@@ -82,6 +82,14 @@ function effortFor(guard: XijuGuard, model: string, asked: string, isDrafting: b
   return isOpen || isDrafting ? "low" : undefined;
 }
 
+/** At a pause its user has agreed to the next stage, and wants something changed before. */
+async function takeWish(production: Production) {
+  const { guard, from, confirmedStage } = production;
+  if (confirmedStage === 0) return;
+  if (guard.isDaihuoShipin && from?.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
+  noteWish(production);
+}
+
 /** A continued run does first what the host would have done next. */
 async function takeUp(production: Production): Promise<RunEnd | undefined> {
   const { run, guard, from, goesOn } = production;
@@ -89,8 +97,7 @@ async function takeUp(production: Production): Promise<RunEnd | undefined> {
   if (from?.nextStage === 4) await preloadUnread(production, ["stage4-5-visual"]);
   // What is missing is drawn first; the clips would be made without it.
   if (!goesOn || production.lacksPictures || production.triesAgain) return undefined;
-  if (guard.isStage5CompleteForOneShot())
-    return guard.hasStageQuestion(4) ? compileClips(production) : afterDrawing(production);
+  if (guard.isStage5CompleteForOneShot()) return afterDrawing(production);
   return guard.state.wroteStoryboard && !guard.hasReadStage("stage-04")
     ? afterStoryboard(production)
     : undefined;
@@ -149,7 +156,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
       // Neither question needs the other's answer.
       const pace = readPace(production, production.unclearPace);
       await beforeMessage(production, () => placeProductPhotos(production, options.saveMedia));
-      await settleOneShot(production, pace);
+      await settlePace(production, pace);
       await beforeMessage(production, async () => {
         await collectPictures(production);
         await takeLandedPictures(production);
@@ -158,6 +165,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
         await takeRedrawnByHand(production);
         // Whoever goes on has the next stage look at it.
         if (production.from && !production.goesOn) await syncStoryboard(production);
+        await takeWish(production);
       });
       return (await settleLength(production)) ?? takeUp(production);
     },

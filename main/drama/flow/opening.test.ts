@@ -43,6 +43,27 @@ test.each(["", "用户想要一键直出", '{"wants":"all|look"}', "look|all", n
   },
 );
 
+test.each([
+  ["给泡菜坛子拍一条短剧 别问我 做完给我就行", []],
+  [POXI.message, ["你看着办，做好直接给我"]],
+])("whoever says it in other words is asked nothing more, either: %s %j", async (message, answers) => {
+  for (const skillId of ["duanju-poxi", "duanju-daihuo"]) {
+    const studio = openStudio();
+    const run = await studio.run({ skillId, message, stepByStep: true }, [...answers]);
+    expect([run.refusals, run.headers.length, run.isStagePause]).toEqual([[], answers.length, false]);
+    expect(studio.canvas.of("video")).toHaveLength(2);
+    expect(studio.readings).toHaveLength(1);
+  }
+});
+
+test("whoever says at a pause that the rest needs no question is asked none", async () => {
+  const studio = openStudio();
+  await studio.run({ ...POXI, stepByStep: true });
+  const message = "女主换件红裙子，剩下的别问我";
+  const { refusals, isStagePause } = await studio.run({ ...POXI, message, stepByStep: true });
+  expect([refusals, isStagePause, studio.canvas.of("video").length]).toEqual([[], false, 2]);
+});
+
 test("a film that was to be seen first goes on stopping, whatever is said next", async () => {
   const studio = openStudio();
   const message = `${POXI.message}。分镜没问题的话，一键直出`;

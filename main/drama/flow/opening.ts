@@ -27,7 +27,7 @@ import type { DramaImageRecord } from "../pictures";
 import { lengthsIn, tellsFilmLength, USUAL_SECONDS } from "../storyboard/lengths";
 import { distinct } from "../text";
 import { unfitFrames } from "./film";
-import { unclearPace } from "./pace";
+import { takeAll, unclearPace } from "./pace";
 import { stageBefore } from "./pauses";
 import type { Production } from "./production";
 
@@ -39,8 +39,8 @@ export interface DramaOptions {
 /** A first message that names its product asks for a film. */
 const NAMES_PRODUCT = /产品\s*[:：]/;
 /** Only dramas have their storyboards audited. */
-const howTo = (isDuanju: boolean) =>
-  `改分镜：${isDuanju ? "audit_dialogue 通过后 " : ""}canvas_write_table；改图：用原标题重新 generate_image。改完简短回复即可。`;
+export const howTo = (isDuanju: boolean) =>
+  `改分镜：${isDuanju ? "audit_dialogue 通过后 " : ""}canvas_write_table；改图：用原标题重新 generate_image。`;
 const HOW_WITH_CLIPS =
   "做好的是分镜和各段的视频节点，没有成片的段还没有出片。用户要出片：第一段还没有成片，就先只用 submit_video_node 提交它；有了成片，用 video_extract_voices 剪出音色，连到没有成片的各段，再提交它们；全部出片后用 video_stitch_clips 拼成一部。重做某段：submit_video_node；改它的时长或画幅也是，但先用 canvas_update_node 让提示词里的时间点落在新时长之内；换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部；加一段剧情：先改分镜；片头、片尾和片子以外的镜头不进分镜，直接用 generate_video 建出来；换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。用原标题重画的图会换进所有用到它的分段；用户只改其中一段的人物、场景或产品时，用没用过的编号（例如「场景_3A」）另画一张，只换进那一段，那一段的关键帧也照它重画。";
 
@@ -86,10 +86,10 @@ function saidBefore(run: Run, skillId: string, isNext: boolean): string[] {
 }
 
 /** Without the film that the message is about, every picture would be bought again. */
-function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint) {
-  const how = howTo(guard.isDuanju);
+function takeOver({ run, guard, goesOn, isChange, confirmedStage }: Production, film: Checkpoint) {
+  const how = `${howTo(guard.isDuanju)}改完简短回复即可。`;
   if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW_WITH_CLIPS + how);
-  else if (film.stopReason === "stage_pause" && !goesOn) {
+  else if (film.stopReason === "stage_pause" && !goesOn && confirmedStage === 0) {
     guard.state.finishedStage = stageBefore(Number(film.nextStage));
     guard.state.stageQuestions.delete(guard.state.finishedStage);
     joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改。${how}`);
@@ -97,10 +97,8 @@ function takeOver({ run, guard, goesOn, isChange }: Production, film: Checkpoint
 }
 
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
-export function openProduction(
-  run: Run,
-  { film, isNew = false, isTalk = false, goesOn: agrees = false, follows = false }: Meant,
-): Production | undefined {
+export function openProduction(run: Run, meant: Meant): Production | undefined {
+  const { film, isNew = false, isTalk = false, goesOn: agrees = false, follows = false } = meant;
   const { input, services, context, skillId, skillPrompt } = run;
   const { xijuGuard: kept, deletedPictures } = film ?? input.resume ?? ({} as Partial<Checkpoint>);
   const saved: Fields | undefined = isRecord(kept) ? { ...kept, deletedPictures } : undefined;
@@ -156,6 +154,9 @@ export function openProduction(
   widenLimits(run);
   const goesOn = film ? agrees : input.message === from?.message;
   const isDrawn = !!from && guard.isStage5CompleteForOneShot();
+  const isChange = film ? filmOf(film)!.isDone : from?.isChange === true;
+  const wantsAll = meant.wantsAll === true && !isTalk && !isChange;
+  const agreesAfter = meant.goesOnAfter === true && film?.stopReason === "stage_pause";
   const lacksPictures = from?.lacksPictures === true;
   const triesAgain = isDrawn && goesOn && lacksPictures;
   const production: Production = {
@@ -163,11 +164,12 @@ export function openProduction(
     guard,
     from,
     goesOn,
+    confirmedStage: agreesAfter ? stageBefore(Number(film.nextStage)) : 0,
     referenceBatch: 0,
     done: new Set(),
-    isChange: film ? filmOf(film)!.isDone : from?.isChange === true,
+    isChange,
     isRevised: isDrawn && !lacksPictures && (!goesOn || owesChange(from)),
-    unclearPace: unread,
+    unclearPace: wantsAll ? "" : unread,
     namesLength: isNews && lengthsIn(input.message).length > 0,
     follows,
     lacksPictures: lacksPictures && !triesAgain,
@@ -188,5 +190,6 @@ export function openProduction(
     production.toldFrames = unfitFrames(production).map(({ title }) => title);
   }
   if (film) takeOver(production, film);
+  if (wantsAll) takeAll(production);
   return production;
 }

@@ -18,6 +18,8 @@ export interface Production {
   filmed?: Filmed;
   /** The user wants nothing else than that it goes on. */
   goesOn: boolean;
+  /** The stage that they have confirmed together with a wish: what is made for that needs no further yes. 0 without one. */
+  confirmedStage: number;
   /** The film was done already, and the user wants something of it. */
   isChange: boolean;
   /** How often the host has read documents itself; it keeps the ids of their cards apart. */
@@ -28,7 +30,7 @@ export interface Production {
   isRevised: boolean;
   /** What the host has to say of the clips that it has laid. */
   closing?: () => Promise<string>;
-  /** Words with 一键直出 that may want to see something first; empty when they are clear. */
+  /** Words that may want all at once, or to see something first; empty when they are clear. */
   unclearPace: string;
   /** The run's message says how long the film is to be. */
   namesLength: boolean;

@@ -65,7 +65,8 @@ export function filmOf({ system, turns: all }: Asked) {
     // The host has read whether anything is to be seen first.
     isOneShot:
       !texts.some((text) => text.includes("但要先看过才往下做")) &&
-      [wish, ...answers(/./)].some((text) => text.split(/[，。！；：\n]/).some(isOneShot)),
+      (texts.some((text) => text.includes("用户要的就是「一键直出」")) ||
+        [wish, ...answers(/./)].some((text) => text.split(/[，。！；：\s]/).some(isOneShot))),
     seconds: seconds >= 15 && seconds <= 90 ? seconds : 30,
     product: productIn(wish),
     photo: [...texts.join("\n").matchAll(/(?:已在画布上，|原始产品参考图 )node_id：([^,。（]+)/g)].at(

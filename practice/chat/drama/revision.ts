@@ -204,9 +204,12 @@ export const revision: Step = (film) => {
     clips.length > 0 ? `「${[...new Set(clips)].join("」「")}」也换成了新图，重新生成后就能看到。` : "",
     spokenIn.length > 0 ? `「${spokenIn.join("」「")}」也换上了新台词，重新生成后就能听到。` : "",
   ];
-  // Who has answered a card with a wish is asked again.
-  const card = turns[at]?.text.startsWith("[question_answer]") && turns[at - 1]?.text.match(/\{.*\}/s)?.[0];
-  const done = card ? (JSON.parse(card) as object) : { reply: reply.join("") };
+  // Who has answered a card with a wish is asked again, unless they have agreed to what follows.
+  const agreed = film.texts.findLast((text) => text.startsWith("[system] 用户同意往下做")) ?? "";
+  const card =
+    !agreed && turns[at]?.text.startsWith("[question_answer]") && turns[at - 1]?.text.match(/\{.*\}/s)?.[0];
+  const answer = card ? (JSON.parse(card) as object) : { reply: reply.join("") };
+  const done = agreed.includes("改完就接着做") ? undefined : answer;
   if (length) {
     const table = resized(film, length);
     const drawn = since.results("generate_image").join();
