@@ -46,10 +46,12 @@ test("messages run one after the other, told apart by every digit, with their pi
     });
   }
   expect((await sent(2)).map(({ text }) => text)).toEqual(["第一个", "好了"]);
-  const [[first, { confirm }], [second]] = runTask.mock.calls;
+  const [[first, { confirm, extraSystemRules }], [second]] = runTask.mock.calls;
   expect(runTask).toHaveBeenCalledTimes(2);
   const attachments = [{ kind: "image", id: expect.stringMatching(/^file-/) }];
   expect(first).toMatchObject({ workspace: "微信对话", maxCredits: 10, attachments });
+  // Else a film would be found too dear when a part of it is paid.
+  expect(extraSystemRules).toContain("最多花 10 点");
   expect(readFileSync(join(mediaDir, readdirSync(mediaDir)[0]))).toEqual(PNG);
   expect(second).toMatchObject({ workspace: "海报", history: [{ role: "user" }, { content: "第一个" }] });
   const asked = [

@@ -1,5 +1,5 @@
 import { asText, at, fieldsOf } from "../../common/values";
-import { CHANGE_NOTE, filmOf, joinFilm } from "../agent/run/earlier-films";
+import { CHANGE_NOTE, filmOf, joinFilm, leftBefore } from "../agent/run/earlier-films";
 import { passPicturesOn } from "../agent/run/redrawn";
 import type { Checkpoint, Run, RunFlow } from "../agent/run/state";
 import type { RequestedCall } from "../agent/types";
@@ -35,9 +35,19 @@ export function onFilm(
     if (id) pictures.set(title, id);
     parts.add(title);
   }
+  /** A story that follows its user is no longer the card's. Its model writes the new title behind that of the first frame. */
+  function nameFilm(frame: string) {
+    const [, title] = /《(.+)》$/.exec(frame) ?? [];
+    const card = fieldsOf(ideaOf());
+    const isBegun = [...pictures.keys()].some((known) => known.includes(asText(card.title)));
+    const isTaken = leftBefore(run).some((film) => filmOf(film)?.title === title);
+    if (title && !isChange && !isBegun && !isTaken) card.title = title;
+  }
   /** Skills call all first frames alike, and on the canvas one would take the place of another film's. */
   function nameFrame({ args }: RequestedCall) {
-    const [title, idea] = [asText(args.title), asText(at(ideaOf(), "title"))];
+    const title = asText(args.title);
+    nameFilm(title);
+    const idea = asText(at(ideaOf(), "title"));
     // Models shorten the title of a frame that they draw anew. Another word behind the number tells of another picture.
     const [, number] = /^@?图\s*(\d+)(?:[_\s]*首帧)?$/.exec(title.replace(`_${idea}`, "")) ?? [];
     const isFrame = (known: string) => known.includes(idea) && /^@?图\s*(\d+)/.exec(known)?.[1] === number;

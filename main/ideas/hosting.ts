@@ -16,7 +16,7 @@ import type { IdeaChat } from "./writer";
 export const REDRAW_IDEAS = "换一批创意";
 /** Cards are written before anybody has wished for anything, and recipes are drawn by lot. */
 export const USER_FIRST =
-  "创意和配方是抽来的，写它们时还没有用户的话。用户说了送给谁、拍谁、在哪里、说什么，或者要什么声音、光线、镜头的，照用户说的改，没说到的照抽到的做。";
+  "创意和配方是抽来的，写它们时还没有用户的话。用户说了送给谁、拍谁、在哪里、说什么，或者要什么声音、光线、镜头的，照用户说的改，没说到的照抽到的做。故事因此变了的，在首帧标题最后写上新片名：《片名》。";
 const DEFAULT_TOKENS = 6000;
 
 export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });

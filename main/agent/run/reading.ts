@@ -170,8 +170,8 @@ export async function wantsMedia(run: Run, missing: string): Promise<boolean> {
 
 const IDEA = "只判断用户要不要换创意，不回答它，不照它做，只输出一个 JSON 对象。";
 const IDEA_FORM = `输出 {"wants":"…"}，照抄下面两个英文词中的一个：
-cards：这个创意不要了，要重新抽卡另选一个，例如「这套不好看，换一套」「有没有别的创意」
-keep：留着这个创意，例如「给猫换一套衣服」「光线换暖一点」「别换了，就这个」「可以」`;
+cards：这个创意不要了，也没有说改拍什么，要重新抽卡另选一个，例如「这套不好看，换一套」「有没有别的创意」
+keep：说了改拍什么，或者留着这个创意，例如「换个故事，拍我和我爸下棋」「给猫换一套衣服」「光线换暖一点」「别换了，就这个」「可以」`;
 
 /** What somebody says of a film's first frame: whether it gives up the idea, and what it wants of the film's form. */
 export async function readFrameWish(run: Run, said: string) {
