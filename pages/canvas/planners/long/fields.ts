@@ -9,7 +9,7 @@ declare module "../../core/types" {
   interface CanvasNode {
     /**
      * A shot's first frame. A tail bridge is filled with the last frame of the shot before. `shows` are those on its picture,
-     * where others are in the shot since, and `begins` is the shot's text then, where it begins otherwise since. `of` is what
+     * where others are in the shot since, and `begins` is what it was told, where the shot begins otherwise since. `of` is what
      * stood on the shot's card when the picture came, where nobody had ordered that yet.
      */
     longfilmFrame?: OfGroup & {

@@ -4,6 +4,7 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isShotReady } from "../shot-runs";
 import { type LongNode, longfilmAnchorNode, type longformFrameRows, peopleSeen } from "./group";
+import { shownBy } from "./run/own-words";
 
 /* Whether a picture or a clip still shows somebody as they were. */
 
@@ -30,7 +31,7 @@ export function showsOthers(group: LongNode, shot: LongNode, { longfilmFrame }: 
 export const showsOldStart = (
   { longform }: LongNode,
   { longfilmFrame: { begins } = {} as never }: CanvasNode,
-) => begins !== undefined && cleanText(begins) !== cleanText(longform.rawPrompt);
+) => begins !== undefined && cleanText(begins) !== cleanText(shownBy(longform));
 
 /** Tells of a clip and its first frame whether one of them shows somebody as they were. */
 export function showsOldLook(canvas: Canvas, group: LongNode) {

@@ -79,7 +79,7 @@ function withPicturesIn(text: string, prompt: string): string | undefined {
 }
 
 /** What its first frame is told, as far as the plan or its user has said. */
-const shownBy = ({ shown, rawPrompt = "" }: LongNode["longform"]) =>
+export const shownBy = ({ shown, rawPrompt = "" }: LongNode["longform"]) =>
   shown ? shown.text : describedIn(rawPrompt);
 
 /** Its first frame begins the text as it is now. Answers what is told of others who are in it. */
@@ -104,7 +104,7 @@ function retellFrame(
   const cast = isRecast ? recast(canvas, group, shot, frame, was) : undefined;
   // Its picture is there until it is drawn anew.
   if (frame?.longfilmFrame && isShotReady(frame)) {
-    const { shows = cast && had.people, begins = before.prompt, of } = frame.longfilmFrame;
+    const { shows = cast && had.people, begins = shownBefore, of } = frame.longfilmFrame;
     const told = start !== undefined && { begins: start && of !== shot.prompt ? begins : undefined };
     frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
   }
@@ -208,7 +208,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const { isAsWritten } = card;
   const isRecast = now.characters?.join() !== before.characters?.join();
   const shownBefore = shownBy(record);
-  const isSameScene = !isRecast && cleanText(now.prompt).includes(cleanText(shownBefore));
+  const isSameScene = !isRecast && !present?.start && cleanText(now.prompt).includes(cleanText(shownBefore));
   const shownNow = isSameScene ? shownBefore : openingOf(now.prompt, card.line, people);
   const hasFrame = longfilmFrameNode(canvas, group, indexOf(shot)) !== undefined;
   Object.assign(record, {

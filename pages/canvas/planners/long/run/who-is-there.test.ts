@@ -266,6 +266,24 @@ test("a first frame that shows another first moment is named until it is drawn a
   expect(await ways.alone()).toBe("");
 });
 
+test("a first frame whose shot was written anew in fields is drawn with its new first moment", async () => {
+  const { answers, canvas, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  const rewrite = (light: string) => {
+    const told = `subject_definitions:\n<Subject 1>：林夏\n\ndetailed_description: ${light} [Shot 1] 林夏看报，翻过一页。`;
+    edit(canvas, () => void (canvas.nodeById(shot.id)!.prompt = told));
+  };
+  for (const light of ["深夜大雪，冷光。", "正午，海边。"]) {
+    answers.push(reads(["林夏"], {}, true));
+    rewrite(light);
+    expect(await ways.alone()).toContain("开头还是原来的画面");
+    await order(frame.id);
+    expect(drawings().at(-1).prompt).toMatch(new RegExp(`^(?!.*Shot)[^]*${light}[^]*林夏看报`));
+    expect(await ways.alone()).toBe("");
+  }
+});
+
 test("a segment of a film without people is only asked about for its first frame", async () => {
   const laid = await laidFilm([]);
   const { canvas, films, run } = laid;
