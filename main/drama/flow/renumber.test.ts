@@ -76,6 +76,13 @@ async function paidFilm() {
       expect(refusals).toEqual([]);
       return drawn().slice(length);
     },
+    /** Its user types the parts into the storyboard and speaks of something else. Answers what the model is told of that. */
+    async type(to: Rows[]) {
+      table!.rows = joined(to);
+      studio.prompter = () => ({ reply: "好的。" });
+      await studio.run({ ...order, message: "谢谢" });
+      return studio.requests.at(-1)!.turns.findLast(({ text }) => text.includes("已被用户手动修改"))!.text;
+    },
     told: () =>
       studio.requests
         .at(-1)!
@@ -128,4 +135,11 @@ test("the keyframes of a drama stand under the names that their clips have now",
     return title.startsWith(`${head?.title}_KF`);
   });
   expect(headed).toEqual(Array(9).fill(true));
+});
+
+test("of a part that its user types into the storyboard the model hears as the only change", async () => {
+  const { type, parts, kitchen } = await paidFilm();
+  const [one, ...others] = parts as [Rows, ...Rows[]];
+  const told = await type([one, kitchen, ...others]);
+  expect([told.match(/新增行：第 (\d+) 行/)?.[1], told.includes("改动明细")]).toEqual(["4", false]);
 });

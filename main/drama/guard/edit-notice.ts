@@ -1,7 +1,14 @@
+import {
+  clipNumbers,
+  extractRowClipNumber,
+  lengthIn,
+  renumbered,
+  rowsOfClip,
+} from "../../../common/planning/storyboard-rows";
 import { cleanText } from "../../../common/values";
 import type { DialogueReport } from "../storyboard/audit";
 import type { StoryboardSnapshot, Table } from "../storyboard/table";
-import { shortened } from "../text";
+import { distinct, shortened } from "../text";
 import { markdownTable } from "./briefs";
 
 /** What the user changed in a storyboard, and how the model is told. */
@@ -18,6 +25,7 @@ export function diffStoryboardTables(before: Table, after: Table) {
     changedCells: after.rows.slice(0, before.rows.length).flatMap((cells, row) =>
       differing(before.rows[row], cells).map(({ index, ...texts }) => ({
         row,
+        index,
         shot: shotOf(cells),
         ...texts,
         column: after.columns[index] || before.columns[index] || `列${index + 1}`,
@@ -31,6 +39,30 @@ export function diffStoryboardTables(before: Table, after: Table) {
 }
 
 export type StoryboardDiff = ReturnType<typeof diffStoryboardTables>;
+
+/** The same where a part has come, gone or changed places: the others are only numbered and timed anew. */
+function diffByClips(before: Table, after: Table): StoryboardDiff {
+  const moved = renumbered(before.rows, clipNumbers(before.rows, after.rows));
+  if (moved.every((row, index) => row[1] === before.rows[index]![1]))
+    return diffStoryboardTables(before, after);
+  const clips = distinct([...after.rows, ...moved].map(extractRowClipNumber));
+  const diffs = clips.map((clip) =>
+    diffStoryboardTables(
+      { ...before, rows: rowsOfClip(moved, clip) },
+      { ...after, rows: rowsOfClip(after.rows, clip) },
+    ),
+  );
+  const placed = (name: "addedRows" | "removedRows", rows: string[][]) =>
+    diffs.flatMap((diff) => diff[name].map((one) => ({ ...one, row: rows.indexOf(one.cells) })));
+  return {
+    changedCells: diffs
+      .flatMap(({ changedCells }) => changedCells)
+      .filter(({ index, before: old, after: now }) => index > 0 || lengthIn(old) !== lengthIn(now)),
+    addedRows: placed("addedRows", after.rows),
+    removedRows: placed("removedRows", moved),
+    columnsChanged: diffs.some(({ columnsChanged }) => columnsChanged),
+  };
+}
 
 export const isEdited = ({ changedCells, addedRows, removedRows, columnsChanged }: StoryboardDiff) =>
   columnsChanged || changedCells.length + addedRows.length + removedRows.length > 0;
@@ -67,11 +99,11 @@ const DUTIES = [
 
 export function buildStoryboardEditNotice(
   table: StoryboardSnapshot,
-  diff: StoryboardDiff,
+  earlier: Table,
   audit: DialogueReport | null,
 ): string {
   const { node_id, title, columns, rows } = table;
-  const { changedCells, addedRows, removedRows, columnsChanged } = diff;
+  const { changedCells, addedRows, removedRows, columnsChanged } = diffByClips(earlier, table);
   const lines = [
     `[system·画布分镜表已被用户手动修改] 用户直接在画布上修改了分镜表「${short(title, 40)}」（node_id=${node_id}），宿主已逐格比对。**从现在起画布上的最新表是唯一基准，对话里此前的分镜和台词全部作废。**`,
     changedCells.length > 0 && "改动明细（镜号｜列｜改前 → 改后）：",

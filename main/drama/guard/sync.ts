@@ -59,8 +59,7 @@ export async function syncCanvasStoryboard(guard: Guard, canvas: RunCanvas): Pro
   state.refRecHadTableDialogue ||= guard.isRefRec && isRefRecTableDialogueText(table.rows);
   rememberLines(state, table);
   rememberArtifact(state, { node_id: table.node_id, kind: "table", title: table.title });
-  const diff = diffStoryboardTables(earlier, table);
-  const hasChanged = earlier.rows.length > 0 && isEdited(diff);
+  const hasChanged = earlier.rows.length > 0 && isEdited(diffStoryboardTables(earlier, table));
   if (isAnother || hasChanged) voidVideoAudits(state);
   if (!hasChanged) return undefined;
 
@@ -72,5 +71,5 @@ export async function syncCanvasStoryboard(guard: Guard, canvas: RunCanvas): Pro
     state.auditedDialogue = true;
     rememberAuditedDialogue(state, extractNormalizedDialogueRows(table.rows, table.columns));
   }
-  return { audit, notice: buildStoryboardEditNotice(table, diff, audit) };
+  return { audit, notice: buildStoryboardEditNotice(table, earlier, audit) };
 }

@@ -140,17 +140,20 @@ test("a drama is joined in the order of its storyboard, also after a change by h
   for (const [at, clip] of clips().entries()) clip.filmed = { rows: [lines[at]!] };
   const write = (...rows: string[][]) => {
     canvas.pushHistory();
-    canvas.nodeById(table.id)!.rows = rows.map((row, at) => row.with(1, `Clip${at + 1}`));
+    canvas.nodeById(table.id)!.rows = rows;
     canvas.hooks.changed.run(canvas.state);
     canvas.closeStep();
   };
   write(first, second, third);
   const places = clips().map(({ x }) => x);
-  write(first, ["Shot 2｜0–5s", "", "敲门"], third, second);
-  expect([ids(), clips().map(({ x }) => x), old()]).toEqual([[one, three, two], places, ""]);
-  canvas.undo();
-  expect([ids(), old()]).toEqual([[one, two, three], ""]);
-  write(first, third);
+  const numbered = (...rows: string[][]) => rows.map((row, at) => row.with(1, `Clip${at + 1}`));
+  for (const rows of [numbered(first, ["Shot 2｜0–5s", "", "敲门"], third, second), [first, third, second]]) {
+    write(...rows);
+    expect([ids(), clips().map(({ x }) => x), old()]).toEqual([[one, three, two], places, ""]);
+    canvas.undo();
+    expect([ids(), old()]).toEqual([[one, two, three], ""]);
+  }
+  write(...numbered(first, third));
   expect([ids(), old()]).toEqual([[one, three, two], ""]);
   expect(longformGroupBarMarkup(canvas, group())).toContain("第 3 段不在分镜里");
 });

@@ -70,22 +70,28 @@ function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[
   });
 }
 
-/** Agents give clips their numbers. After a change by hand or an undo their places in the storyboard may be others. */
-function placesIn({ state }: Canvas, { filmed, rows }: CanvasNode) {
+/** Agents give clips their numbers. After a change by hand or an undo the storyboard may have other ones for them. */
+function numbersIn({ state }: Canvas, { filmed, rows }: CanvasNode) {
   const own = state.nodes.filter(({ segment_group }) => segment_group && segment_group === filmed?.film);
   const written = own.flatMap(({ segment_index = 0, filmed: { rows: shots = [] } = {} }) =>
     segment_index > 0 ? renumbered(shots, () => segment_index) : [],
   );
-  const numberOf = clipNumbers(written, rows);
-  return { own, placeOf: ({ segment_index = 0 }: CanvasNode) => numberOf(segment_index) };
+  const now = clipNumbers(written, rows);
+  return { own, numberOf: ({ segment_index = 0 }: CanvasNode) => now(segment_index) };
 }
 
-/** The clips of one film as its storyboard has them now; those that it has lost come last. */
+/** The clips of one film in the order of its storyboard's rows; those that it has lost come last. */
 export function inFilmOrder<Clip extends CanvasNode>(canvas: Canvas, clips: Clip[]): Clip[] {
   const table = tableOf(canvas, clips);
-  const placeOf = table ? placesIn(canvas, table).placeOf : ({ segment_index }: CanvasNode) => segment_index;
-  const place = (clip: Clip) => placeOf(clip) || Number.MAX_SAFE_INTEGER;
-  return clips.toSorted((one, other) => place(one) - place(other));
+  const numberOf = table
+    ? numbersIn(canvas, table).numberOf
+    : ({ segment_index = 0 }: CanvasNode) => segment_index;
+  const numbers = (table?.rows ?? []).map(extractRowClipNumber);
+  const rank = (place: number) => (place > 0 ? place : Number.MAX_SAFE_INTEGER);
+  const rowOf = (clip: Clip) => rank(numbers.indexOf(numberOf(clip)) + 1);
+  return clips.toSorted(
+    (one, other) => rowOf(one) - rowOf(other) || rank(numberOf(one)) - rank(numberOf(other)),
+  );
 }
 
 /** Answers whether the clips of a drama have changed places. They stand where the others stood. */
@@ -111,8 +117,8 @@ function lostIn(canvas: Canvas, table: CanvasNode | undefined) {
   const planned = new Set((table?.rows ?? []).map(extractRowClipNumber));
   // In a storyboard without numbers any clip may be meant.
   if (!table || planned.size === 0 || planned.has(0)) return () => false;
-  const { placeOf } = placesIn(canvas, table);
-  return (clip: CanvasNode) => placeOf(clip) > 0 && !planned.has(placeOf(clip));
+  const { numberOf } = numbersIn(canvas, table);
+  return (clip: CanvasNode) => numberOf(clip) > 0 && !planned.has(numberOf(clip));
 }
 
 /** "第 4 段" */
@@ -122,12 +128,12 @@ export const lostClips = (canvas: Canvas, clips: CanvasNode[]): string =>
 /** Answers for some clips what tells the shots that are no longer what they were written from. */
 function shotsBehind(canvas: Canvas, table: CanvasNode) {
   const { filmed, rows } = table;
-  const { own, placeOf } = placesIn(canvas, table);
-  const placed = own.map((clip) => ({ ...clip, segment_index: placeOf(clip) }));
+  const { own, numberOf } = numbersIn(canvas, table);
+  const placed = own.map((clip) => ({ ...clip, segment_index: numberOf(clip) }));
   const changed = storyboardChanges(filmedRows(filmed?.rows, placed, rows), rows);
   return (clips: CanvasNode[]): string[] => {
     // In a storyboard without numbers any clip may tell them.
-    const numbers = new Set([0, ...clips.map(placeOf)]);
+    const numbers = new Set([0, ...clips.map(numberOf)]);
     return [...numbers].flatMap(changed).map(([name = ""]) => name.split(/[｜|]/)[0]!);
   };
 }
