@@ -12,8 +12,9 @@ import { CANCEL, openDialog, paragraph, priceLine } from "../dialog";
 import { asOneStep, holdGroup, refusesAsBusy } from "../group-work";
 import { isShotReady, isShotRunning } from "../shot-runs";
 import { frameNames } from "./frames";
-import { frameTitle, type LongNode, longformFrameRows } from "./group";
+import { frameTitle, type LongNode, longformFrameRows, longformShots } from "./group";
 import { anchorsOfFrames, ensureAnchorsOfFrames } from "./run/pictures";
+import { sharePhotos } from "./run/recast";
 import { inFront } from "./run/references";
 
 /* Draws a group's first frames anew, each from a line and a picture of its own. */
@@ -146,6 +147,9 @@ const rowMarkup = ({ index, start, text }: Row, at: number) =>
 
 export function openBatchFrameDialog(canvas: Canvas, group: LongNode) {
   if (refusesAsBusy(canvas, group)) return;
+  canvas.inStep(undefined, () => {
+    for (const shot of longformShots(canvas, group)) sharePhotos(canvas, group, shot);
+  });
   // A run would overwrite what is drawn for a tail bridge.
   const rows = longformFrameRows(canvas, group).flatMap(({ index, start, frame, video }): Row[] =>
     !frame || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame)

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { installOperations } from "../../../core/operations";
 import { installNodeTools } from "../../../operations/nodes";
 import { longformGroupBarMarkup } from "../bar";
+import { openBatchFrameDialog } from "../batch-frames";
 import type { PlannedFilm } from "../film/draft";
 import { bibleOf, laidFilm, layDrama, order, photosOf, speaks } from "../long.fixture";
 
@@ -284,3 +285,33 @@ test("a late clip that was changed is made anew, too, when the one that goes on 
   await order(film, shots()[1].id);
   expect(films().map(({ prompt }) => prompt.includes("窗外下雨"))).toEqual([false, true, false]);
 });
+
+test.each(["its card", "its film", "all first frames"])(
+  "a photo that was connected to a segment is in its first frame when %s is ordered, until it is taken off",
+  async (way) => {
+    const wishes = { storyBible: bibleOf({ 阿梅: "短发" }), keyframesFirst: true };
+    const film = await laidFilm(speaks("阿梅", "阿梅"), wishes);
+    const { canvas, group, settled } = film;
+    const [, second] = film.shots();
+    const [, frame] = film.frames();
+    const photo = canvas.addNode("image", { title: "IMG_7.jpg", src: "photo.png", status: "ready" })!;
+    const own = canvas.addNode("image", { title: "构图.png", src: "own.png", status: "ready" })!;
+    canvas.state.edges.push(
+      { id: "a", from: photo.id, to: second.id },
+      { id: "b", from: own.id, to: frame.id },
+    );
+    const drawn = () => film.sent.findLast(({ prompt, size }) => size && prompt.includes("画面1"))!.refImages;
+    if (way === "its card") await order(film, second.id);
+    if (way === "its film") await film.run();
+    if (way === "all first frames") {
+      openBatchFrameDialog(canvas, group);
+      [...document.querySelectorAll<HTMLElement>("dialog .primary")].at(-1)!.click();
+      await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+    }
+    expect(drawn()).toEqual(expect.arrayContaining(["photo.png", "own.png"]));
+    canvas.state.edges = canvas.state.edges.filter(({ id }) => id !== "a");
+    await order(film, frame.id);
+    expect(drawn()).toContain("own.png");
+    expect(drawn()).not.toContain("photo.png");
+  },
+);

@@ -22,7 +22,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { recast, takeOffPhotos } from "./recast";
+import { recast, sharePhotos, takeOffPhotos } from "./recast";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -191,6 +191,7 @@ function learnWhoIsThere(
 /** What the user has corrected on the card is what will be paid for. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode) {
   const { longform: record, prompt = "" } = shot;
+  sharePhotos(canvas, group, shot);
   if (!isUsersPrompt(shot) && !record.present) return;
   const present = learnWhoIsThere(group, shot);
   const people = peopleListed(canvas, group);

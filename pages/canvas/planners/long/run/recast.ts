@@ -8,10 +8,20 @@ import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../../../core/types";
 import { layEdge } from "../../laying";
+import { isShotRunning } from "../../shot-runs";
 import { dressShot, withPicturedLead } from "../film/cast";
 import { materialsOf, type PlannedFilm } from "../film/draft";
 import { copyId } from "../frames";
-import { type LongNode, longfilmAnchorNode, longformShots, namesOf, peopleSeen } from "../group";
+import {
+  indexOf,
+  isFilmCard,
+  type LongNode,
+  longfilmAnchorNode,
+  longfilmFrameNode,
+  longformShots,
+  namesOf,
+  peopleSeen,
+} from "../group";
 
 /** As the plan tells it, by the ids of the user's own pictures. */
 function rowOf({ longform, references }: LongNode, lead?: CanvasNode) {
@@ -94,6 +104,28 @@ export function recast(
   };
 }
 
+/**
+ * Whatever its user has connected to a shot goes to its first frame, too: a stranger would else open the clip. These edges
+ * are the frame's only hidden ones.
+ */
+export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
+  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+  if (!frame || !group.longform.plan || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame))
+    return;
+  const feeding = ({ id }: CanvasNode) =>
+    canvas.state.edges.flatMap(
+      ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
+    );
+  const photos = feeding(shot).filter(
+    (one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame,
+  );
+  const isGone = ({ from, to, hidden }: CanvasEdge) =>
+    to === frame.id && hidden && !photos.some(({ id }) => id === from);
+  canvas.state.edges = canvas.state.edges.filter((edge) => !isGone(edge));
+  const known = feeding(frame);
+  for (const photo of photos) if (!known.includes(photo)) layEdge(canvas, photo, frame, { hidden: true });
+}
+
 /** The photos that were connected to a shot for people who have gone leave with them, unless its text speaks of a photo. */
 export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, gone: string[]) {
   const { materials } = group.longform.storyBible ?? {};
@@ -110,6 +142,7 @@ export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, g
     .map(({ from }) => `「${canvas.nodeById(from)?.title}」`);
   if (photos.length === 0) return;
   canvas.state.edges = canvas.state.edges.filter((edge) => !isTakenOff(edge));
+  sharePhotos(canvas, group, shot);
   canvas.toast(`${photos.join("")}已从「${shot.title}」断开：照片上的人不在这一段了，要用就再连一次`);
 }
 
