@@ -133,15 +133,24 @@ test.each([
   },
 );
 
-test("whoever hears in a chat that a film is too dear for their message is sent no first frame", async () => {
-  const studio = openStudio();
-  const reply = "30 秒的大约要 18 点，超过了每条消息的积分上限，还没有开始做。";
-  const steps = [{ tool: "load_skill", args: { id: "caishen-laicai" } }, { reply }];
-  studio.prompter = (asked) => (isWriter(asked) ? undefined : steps.shift());
-  const message = "做一条 30 秒的财神祝福视频";
-  expect(await studio.run({ message, ...IN_CHAT })).toMatchObject({ stopReason: "reply", reply });
-  expect(studio.canvas.nodes).toEqual([]);
-});
+test.each([
+  ["caishen-laicai", "做一条 30 秒的财神祝福视频", "共约 25 点"],
+  ["lizhi-qingxing", "做一条励志视频", "共约 13 点"],
+])(
+  "in a chat a film that is too dear for its message ends before its first frame: %s",
+  async (id, message, price) => {
+    const studio = openStudio();
+    openingSkill(studio, id);
+    const { prompter } = studio;
+    const reply = "大约要这么多点，超过了每条消息的积分上限，还没有开始做。";
+    studio.prompter = (asked) => (asked.text.includes(price) ? { reply } : prompter(asked));
+    expect(await studio.run({ message, ...IN_CHAT, maxCredits: 10 })).toMatchObject({
+      stopReason: "reply",
+      reply,
+    });
+    expect(studio.canvas.nodes).toEqual([]);
+  },
+);
 
 test.each([{}, IN_CHAT, { unattended: true }])(
   "a skill that the model has opened for a mere text asks nothing and makes nothing: %j",

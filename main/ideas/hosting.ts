@@ -1,6 +1,7 @@
 import type { QuestionCard } from "../../common/records/agent";
-import { reasonOf } from "../../common/values";
+import { hundredths, reasonOf, sum } from "../../common/values";
 import { saveCheckpoint } from "../agent/run/checkpoints";
+import { estimateCredits, standardPrice } from "../agent/run/digests";
 import { CHANGE_NOTE } from "../agent/run/earlier-films";
 import { openHostCard } from "../agent/run/hosting";
 import { messageText } from "../agent/run/messages";
@@ -117,6 +118,29 @@ export function commitPick<Recipe>(
   const recipe = trying(pickRecipe);
   trying(() => commit(recipe));
   return recipe;
+}
+
+/**
+ * What somebody in a chat must hear before the first frame is bought: their message cannot pay for the film. It may be so
+ * long without their word, so the model cannot know it earlier.
+ */
+export async function tooDearNote(
+  { input, services, context, limit, state }: Run,
+  clips: number[],
+  videoModelId = context.videoModelId,
+): Promise<string> {
+  const draw = services.registry.get("generate_image");
+  if (!input.channelContext || !draw) return "";
+  const film = { ...context, videoModelId };
+  const prices = await Promise.all([
+    estimateCredits(draw, {}, context),
+    ...clips.map((seconds) => standardPrice({ name: "generate_video" }, { seconds }, film)),
+  ]);
+  const total = hundredths(sum(prices.map(Number)));
+  const left = hundredths(limit.maxCredits - state.toolCredits);
+  return total > left
+    ? `\n首帧和视频共约 ${total} 点，这条消息只能花 ${left} 点：对方还不知道的，先不要画，照补充规则告诉对方。`
+    : "";
 }
 
 /** Hands the run back to the model with this message. */

@@ -12,12 +12,13 @@ import {
   handOver,
   picksByItself,
   REDRAW_IDEAS,
+  tooDearNote,
   unavailable,
 } from "../hosting";
 import type { IdeaChat } from "../writer";
 import { BLESSING_DECK, type BlessingDeck, type BlessingSelection } from "./deck";
 import { blessingVideoToolError } from "./gate";
-import { type BlessingCard, SEGMENT_SECONDS } from "./library";
+import { type BlessingCard, SEGMENT_SECONDS, segmentsOf } from "./library";
 import {
   BLESSING_CONTEXT_MARK,
   blessingDeckExhaustedQuestion,
@@ -82,7 +83,7 @@ export function blessingFlow(
   }
   const draw = () => drawShowing(run, chat, WRITING, (options) => deck.drawFresh(wanted, options));
 
-  function commit(card: BlessingCard) {
+  async function commit(card: BlessingCard) {
     if (blessingIdea) forgetIdea(run, BLESSING_CONTEXT_MARK);
     blessingIdea = card;
     openCards = [];
@@ -94,7 +95,8 @@ export function blessingFlow(
       () => deck.pickRecipe(selection.role),
       (its) => deck.commit(selection, card, its),
     );
-    return handOver(run, blessingIdeaContext(card, selection, recipe));
+    const clips = Array(segmentsOf(selection.seconds)).fill(SEGMENT_SECONDS);
+    return handOver(run, blessingIdeaContext(card, selection, recipe) + (await tooDearNote(run, clips)));
   }
 
   function reset(): boolean {

@@ -17,6 +17,7 @@ import {
   handOver,
   picksByItself,
   REDRAW_IDEAS,
+  tooDearNote,
   unavailable,
 } from "../hosting";
 import type { IdeaChat } from "../writer";
@@ -95,7 +96,7 @@ export function growthFlow(
     }
   }
 
-  function commit(card: GrowthCard) {
+  async function commit(card: GrowthCard) {
     const replaced = growthPick;
     if (replaced) forgetIdea(run, GROWTH_CONTEXT_MARK);
     const recipe = commitPick(
@@ -111,7 +112,10 @@ export function growthFlow(
       spec: replaced && !wantsAnother ? replaced.spec : ordered(),
       recipe,
     };
-    return handOver(run, growthIdeaContext(growthPick, replaced?.card, isAlone));
+    const { spec } = growthPick;
+    const model = videoModelFor(spec, run.context.videoModelId);
+    const note = await tooDearNote(run, [spec.seconds], model);
+    return handOver(run, growthIdeaContext(growthPick, replaced?.card, isAlone) + note);
   }
 
   async function redraw({ card, spec }: GrowthPick): Promise<RunEnd | undefined> {
