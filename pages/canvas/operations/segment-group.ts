@@ -4,6 +4,7 @@ import type { Canvas } from "../core/canvas";
 import { GROUP_PADDING, GROUP_TIDY_GAP } from "../core/constants";
 import type { CanvasNode } from "../core/types";
 import { newGroup } from "../groups/groups";
+import { layAnew } from "../planners/laying";
 import { inFilmOrder } from "../planners/long/run/storyboard";
 
 /** The clips of one film stand in one group of its name, in their order. Its bar makes and stitches them. */
@@ -69,11 +70,14 @@ export function addSegment(canvas: Canvas, group: CanvasNode, clip: CanvasNode) 
   clip.parentId = group.id;
   const clips = clipsOf(canvas, group, clip);
   recordFilm(canvas, group, clips);
-  let x = group.x + GROUP_PADDING;
-  for (const node of clips) {
-    node.x = x;
-    node.y = group.y + canvas.groupHeaderHeight(group) + GROUP_PADDING;
-    x += node.width + GROUP_TIDY_GAP;
-  }
-  canvas.syncGroupBounds(group);
+  // The joined film may stand beside it.
+  layAnew(canvas, group, () => {
+    let x = group.x + GROUP_PADDING;
+    for (const node of clips) {
+      node.x = x;
+      node.y = group.y + canvas.groupHeaderHeight(group) + GROUP_PADDING;
+      x += node.width + GROUP_TIDY_GAP;
+    }
+    canvas.syncGroupBounds(group);
+  });
 }

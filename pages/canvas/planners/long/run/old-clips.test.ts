@@ -4,6 +4,7 @@ import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { installContextMenu } from "../../../commands/context-menu";
 import { giveUp } from "../../../commands/node-text";
 import { installSelectionCommands } from "../../../commands/selection";
+import { overlaps } from "../../../core/boxes";
 import { longformGroupBarMarkup } from "../bar";
 import { isLongGroup, type LongNode, longformShots } from "../group";
 import { laidFilm, layDrama, order, photosOf } from "../long.fixture";
@@ -156,4 +157,13 @@ test("a drama is joined in the order of its storyboard, also after a change by h
   write(...numbered(first, third));
   expect([ids(), old()]).toEqual([[one, three, two], ""]);
   expect(longformGroupBarMarkup(canvas, group())).toContain("第 3 段不在分镜里");
+});
+
+test("a part that a joined drama gets does not lie under its joined film", async () => {
+  const { canvas, group, stitch } = await finishedDrama();
+  await stitch();
+  for (const clip of layDrama(canvas, 4, 5)) {
+    const master = canvas.nodeById(group().longform.masterId)!;
+    expect([clip.parentId, overlaps(group(), master)]).toEqual([group().id, false]);
+  }
 });
