@@ -109,6 +109,18 @@ test.each([
   expect(canvas.state.nodes.filter(({ title }) => title === "Clip02")).toHaveLength(1);
 });
 
+test.each(["vertical", "grid"])("what is made from a group's pictures stands near them (%s)", (layout) => {
+  const drawn = { status: "ready", src: "cup.png" };
+  const pictures = [1, 2, 3, 4, 5].map((number) => image(`茶具 ${number}`, drawn));
+  const { node_id } = graph("group", { node_ids: ids(...pictures) });
+  graph("tidy", { group_id: node_id, layout });
+  for (const { id, x, y } of pictures) {
+    const made = image("竖版", { ...drawn, ratio: "3:4", derivedFrom: id });
+    expect(made.x - x + made.y - y).toBeLessThan(1250);
+    expect(canvas.state.nodes.filter((node) => overlaps(node, made))).toEqual([made]);
+  }
+});
+
 test("a film makes way for a new picture as a whole", () => {
   image("角色", { ratio: "9:16" });
   const clips = [1, 2, 3].map((segment_index) =>
