@@ -34,7 +34,9 @@ function risksOf(task: ScheduledTask, rest: number, free: number): Record<string
   const own = spends(task) * times;
   const all = own + rest;
   const acts = { ...posting(task), ...working(task) };
-  if (own === 0 || all <= free) return acts;
+  // Whoever is asked for another reason still says yes to the price.
+  const isAsked = all > free || Object.keys(acts).length > 0;
+  if (own === 0 || !isAsked) return acts;
   return {
     预算: times > 1 ? `${price(task)}，每天最多 ${times} 次，共 ${own} 积分` : price(task),
     ...(all > own && { 合计: `连同这次对话里执行过的和其他的任务，每天最多花费 ${all} 积分` }),

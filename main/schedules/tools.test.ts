@@ -496,7 +496,11 @@ it("reads platforms and recipients, and asks whenever a task is left publishing 
   expect(made.data).toMatchObject({ notice: expect.stringContaining("「短信」不认识") });
   expect(asked).toEqual([]);
   await run("schedule_update", { id: "早报", publish_submit_mode: "direct" });
-  const question = { 任务: "早报", 发布: "每次执行后直接公开发布到抖音，不再询问" };
+  const question = {
+    任务: "早报",
+    预算: "每次执行最多花费 10 积分",
+    发布: "每次执行后直接公开发布到抖音，不再询问",
+  };
   expect(asked).toEqual([expect.objectContaining(question)]);
   // After the instruction, which may be long, nobody would see it.
   expect(Object.keys(asked[0]).at(-1)).toBe("指令");

@@ -253,6 +253,11 @@ test("who lets files leave the canvas reads what they are called", () => {
   expect(dialogText()).toContain("素材雨夜、身份证");
   expect(dialogText()).not.toMatch(/别的|预计费用/);
   button("Reject").click();
+  const saving = { id: "save", tool: "canvas_export_media", title: "导出", sideEffect: "external" };
+  void shell.openToolConfirm(film({ ...saving, args: { node_id: "n2", target_path: "~/Desktop/" } }));
+  expect(dialogText()).toContain("素材身份证");
+  expect(dialogText()).not.toMatch(/费用|付款/);
+  button("Reject").click();
   void shell.openToolConfirm(film({ id: "voice", title: "音色", each: true, sideEffect: "cost" }));
   expect(dialogText()).toContain("预计费用暂时无法预估");
   expect(document.querySelector("#toolConfirmRemember")).toBeNull();

@@ -89,11 +89,10 @@ function facts(shell: Shell, request: ConfirmRequest, editable: boolean): string
     rows.push(["图片", [model, `${count} 张`, ratio].filter(Boolean).join(" · ")]);
   }
   const known = typeof credits === "number" && Number.isFinite(credits);
-  const unknown = sideEffect === "cost" ? "暂时无法预估，以实际扣费为准" : "没有预估价格";
   // What only works outside has no price to speak of.
-  if (!request.each || credits !== null || sideEffect === "cost") {
+  if (known || sideEffect === "cost") {
     const quota = credits && sideEffect === "cost" ? `${quotaOf(request)} · ` : "";
-    const price = known ? `${quota}约 ${formatCredits(credits)} 点` : unknown;
+    const price = known ? `${quota}约 ${formatCredits(credits)} 点` : "暂时无法预估，以实际扣费为准";
     rows.push(["预计费用", price], ["付款", payer(shell)]);
   }
   if (rows.length === 0) return "";
