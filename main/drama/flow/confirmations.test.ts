@@ -77,6 +77,57 @@ test("a model that makes the clips itself after such a wish has them made once",
   expect(titles(studio, "video")).toEqual(["Clip01", "Clip02"]);
 });
 
+const lead = {
+  title: "角色_1_主角林晚",
+  prompt: "28 岁女性林晚，穿红色风衣。纯白无缝背景（#FFFFFF）。",
+  ratio: "9:16",
+};
+const DRAW = { tool: "generate_image", args: lead };
+const asking = (question: string, ...labels: string[]) => ({
+  kind: "question",
+  header: "女主",
+  question,
+  options: labels.map((label) => ({ label })),
+});
+const WHICH = { reply: "想换成什么颜色的裙子？" };
+
+test.each([
+  [["女主换条裙子 然后继续"], [WHICH]],
+  [
+    ["女主换条红裙子 然后继续", "不行，换成蓝的"],
+    [DRAW, asking("这条可以吗？", "可以"), DRAW, { reply: "换好了，你看看。" }],
+  ],
+])("no clip is made while such a wish is open: %j", async (answers, steps: object[]) => {
+  const studio = openStudio();
+  await studio.run({
+    ...POXI,
+    async askQuestion({ header, options }) {
+      if (header !== "女主" && !header.startsWith("Stage 5")) return options[0]!.label;
+      // Clips are compiled by requests of their own.
+      studio.prompter = ({ system }) =>
+        system.includes("<skill ") ? (steps.length > 1 ? steps.shift() : steps[0]) : undefined;
+      return answers.shift() ?? null;
+    },
+  });
+  expect([answers, steps.length, titles(studio, "video")]).toEqual([[], 1, []]);
+});
+
+test("nor at a pause, which then waits for an answer", async () => {
+  const { studio, order } = await pausedFilm();
+  studio.prompter = () => WHICH;
+  const run = await studio.run({ ...order, message: "女主换条裙子 然后继续" });
+  expect(run).toMatchObject({ nextStage: 6, waitsForWord: true });
+  expect(titles(studio, "video")).toEqual([]);
+});
+
+test("what the program itself answers on a phone is no wish of its user's", async () => {
+  const studio = openStudio();
+  const channelContext = { channel: "weixin", targetKey: "w1", peerId: "w1", contextToken: "" } as const;
+  const askQuestion = async () => "无法弹出按钮；请自行择优推进";
+  await studio.run({ ...POXI, unattended: true, channelContext, askQuestion });
+  expect(studio.readings).toEqual([]);
+});
+
 test("plain approval of the pictures brings the clips", async () => {
   const studio = openStudio();
   expect((await answering(studio, "Stage 5", ["可以，做视频吧"])).refusals).toEqual([]);
@@ -135,18 +186,6 @@ test("a wish at a pause that the practice model does not understand is asked abo
   expect(reply).toContain("你想先改哪一处");
 });
 
-const lead = {
-  title: "角色_1_主角林晚",
-  prompt: "28 岁女性林晚，穿红色风衣。纯白无缝背景（#FFFFFF）。",
-  ratio: "9:16",
-};
-const DRAW = { tool: "generate_image", args: lead };
-const asking = (question: string, ...labels: string[]) => ({
-  kind: "question",
-  header: "女主",
-  question,
-  options: labels.map((label) => ({ label })),
-});
 /** The host writes the clips with calls of its own. */
 const speaking = (studio: Studio, ...steps: object[]) => {
   studio.prompter = ({ system }) =>

@@ -120,7 +120,7 @@ export function noteWish({ run, guard, confirmedStage }: Production) {
 
 /** With a wish beside it, the model does that first. */
 function takeYes(production: Production, card: QuestionCard, answer: string | string[], said: Consent) {
-  const { guard } = production;
+  const { run, guard } = production;
   guard.recordQuestion(card, answer);
   if (said.wantsAll) takeAll(production);
   if (said.goesOn) return;
@@ -128,7 +128,16 @@ function takeYes(production: Production, card: QuestionCard, answer: string | st
   // Clips that were made at once would not show it.
   production.isRevised = guard.isStage5CompleteForOneShot();
   production.confirmedStage = production.isRevised ? 4 : 3;
+  // What was made before does not answer it.
+  run.passedOn = run.state.toolCalls.length;
   noteWish(production);
+}
+
+/** Whoever is still asked about their wish, or wants another, has not agreed to the clips. */
+export function takeBackYes(production: Production) {
+  if (production.confirmedStage !== 4) return;
+  production.confirmedStage = 0;
+  production.guard.state.stageQuestions.delete(4);
 }
 
 /** Asks, and goes on with `then` when the user confirms; any other answer is the model's to act on. */
@@ -164,7 +173,7 @@ export async function recordModelQuestion(
   card: QuestionCard,
   answer: string | string[],
 ): Promise<boolean> {
-  const { guard, lacksPictures } = production;
+  const { run, guard, lacksPictures } = production;
   const text = answerText(answer);
   if (guard.isDaihuoShipin && guard.state.wroteStoryboard) {
     const said = await consentIn(production, card, text);
@@ -173,6 +182,7 @@ export async function recordModelQuestion(
     if (!(said.goesOn || said.goesOnAfter) || lacksPictures) {
       guard.state.laterWishes.push(text);
       guard.hear(text, card);
+      takeBackYes(production);
       return false;
     }
     takeYes(production, card, answer, said);
@@ -182,6 +192,8 @@ export async function recordModelQuestion(
   guard.recordQuestion(card, answer);
   const labels = card.options.map(({ label }) => cleanText(label));
   const isOffered = [answer].flat().every((one) => labels.includes(cleanText(one)));
-  if (!oneShotMode && !isOffered && !isPlainYes(text)) await hearPace(production, text, card);
+  // Nobody has said what the program itself answers to a phone's run.
+  const isOwn = !run.input.unattended && !isOffered && !isPlainYes(text);
+  if (!oneShotMode && isOwn) await hearPace(production, text, card);
   return true;
 }

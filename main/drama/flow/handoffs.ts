@@ -2,11 +2,19 @@ import { asText, fieldsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry, Run, RunEnd } from "../../agent/run/state";
 import { replay } from "../../agent/run/tool-step";
+import { madeAnything } from "../../agent/run/truth";
 import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
 import { textsOf } from "../text";
 import { liesBeside } from "./beside";
-import { confirm, hostAsks, picturesCard, picturesPreview, storyboardCard } from "./confirmations";
+import {
+  confirm,
+  hostAsks,
+  picturesCard,
+  picturesPreview,
+  storyboardCard,
+  takeBackYes,
+} from "./confirmations";
 import { isDeclined, isInFilm, noteDeclined, unfitNote } from "./film";
 import { noteOnTable, takeWritten } from "./filmed";
 import { takeGiven } from "./given";
@@ -140,6 +148,11 @@ export const afterDrawing = async (production: Production) =>
 /** What follows a change comes behind the model's last words. Without pauses that is the card, or the clips. */
 export async function afterChange(production: Production, words: string) {
   const { run, isRevised, triesAgain } = production;
+  if (production.confirmedStage === 4 && !madeAnything(run, run.passedOn)) {
+    takeBackYes(production);
+    const pause = stagePauseAt(production, 6, words);
+    if (pause) return { end: { ...pause, waitsForWord: true } };
+  }
   const isDue = isConfirmed(production) || hostAsks(production);
   const isLaid = run.state.toolCalls.some(
     ({ tool, ok, isEarlier }) => tool === "generate_video" && ok && !isEarlier,

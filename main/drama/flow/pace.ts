@@ -47,7 +47,8 @@ export function takeAll({ run, guard: { state, isDuanju } }: Production) {
 export function hearPace(production: Production, said: string, { question, slider }: QuestionCard) {
   const { run, guard } = production;
   // Elsewhere it only takes away the pauses: their stages have questions that they need.
-  const mayMatter = !guard.state.oneShotMode && !slider && (guard.isDuanju || isStepByStep(run));
+  const mayMatter =
+    guard.active && !guard.state.oneShotMode && !slider && (guard.isDuanju || isStepByStep(run));
   const unclear = mayMatter ? said : unclearPace(production, said);
   return settlePace(production, readPace(production, unclear, question));
 }
