@@ -1,6 +1,6 @@
 import { cleanText } from "../../../common/values";
 import type { Methods } from "../../sdk/methods";
-import { togglePreset } from "./cameras";
+import { MOST_CAMERAS, type Setup, togglePreset, withPresets } from "./cameras";
 import { PRESETS, type Preset } from "./presets";
 import { canGenerate, type Studio } from "./studio";
 import { TEXTS } from "./texts";
@@ -29,12 +29,21 @@ export function agentMethods({ store, edit, submit }: Studio): Methods {
     }),
     "angle.list": () => ({ presets }),
     "angle.set"({ label, angle }) {
-      const wanted = cleanText(label || angle);
-      if (!wanted) throw new Error("缺少 label（例如「左侧视角」）");
-      const preset = PRESETS.find((one) => labelOf(one).includes(wanted));
-      if (!preset) throw new Error(`没有这个机位：${wanted}（可用：${presets.join(" / ")}）`);
-      edit((setup) => togglePreset(setup, preset), "template_toggle", { preset: preset.id });
-      current = labelOf(preset);
+      const given = label || angle;
+      const isList = Array.isArray(given);
+      const wanted = (isList ? given : [given]).map(cleanText);
+      if (!wanted[0]) throw new Error("缺少 label（例如「左侧视角」）");
+      const found = wanted.map((name) => {
+        const preset = PRESETS.find((one) => labelOf(one).includes(name));
+        if (!name || !preset) throw new Error(`没有这个机位：${name}（可用：${presets.join(" / ")}）`);
+        return preset;
+      });
+      const chosen = [...new Set(found)];
+      if (chosen.length > MOST_CAMERAS)
+        throw new Error(`一次最多 ${MOST_CAMERAS} 个机位：先选 ${MOST_CAMERAS} 个并生成，再选其余的`);
+      const change = (setup: Setup) => (isList ? withPresets(setup, chosen) : togglePreset(setup, chosen[0]));
+      edit(change, "template_toggle", { preset: chosen.map(({ id }) => id).join() });
+      current = labelOf(chosen[chosen.length - 1]);
       return { current, selected: selected() };
     },
     "angle.generate"() {

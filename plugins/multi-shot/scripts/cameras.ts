@@ -49,6 +49,10 @@ export function addCamera(setup: Setup, preset?: Preset): Setup {
   );
 }
 
+/** These cameras and no others. */
+export const withPresets = (setup: Setup, presets: Preset[]): Setup =>
+  presets.reduce((now, preset) => addCamera(now, preset), withCameras(setup, []));
+
 export const defaultSetup = (panelMode: Setup["panelMode"] = "presets") =>
   addCamera({ panelMode, cameras: [], activeCameraId: "", selectedTemplateIds: [] }, PRESETS[0]);
 
