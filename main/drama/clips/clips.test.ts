@@ -52,23 +52,24 @@ test.each([
 });
 
 test.each([
-  ["with a thud", true],
-  ["as 门铃叮当一响", true],
-  ["under 滴水声", true],
-  ["beside 咕嘟冒泡的火锅", true],
-  ["to 雨打窗的声音", true],
-  ["with a tap of the pen", true],
-  ["while the fridge hums", true],
-  ["beside a hissing kettle", true],
-  ["flat", false],
-  ["and she 大声说话", false],
-  ["without 影响，无声，无人响应", false],
-  ["as 她的声音发抖", false],
-  ["beside a human in a patterned dress", false],
-])("a clip whose ledger lands %s has a sound in its shots: %s", (how, isHeard) => {
-  const reasons = reasonsAgainst(worded("with a thud", how));
+  ["门铃叮当一响", true],
+  ["窗外有滴水声", true],
+  ["火锅咕嘟冒泡", true],
+  ["雨打窗的声音传来", true],
+  ["账本落在桌上", false],
+  ["她大声说话", false],
+  ["影响不大，一片无声，无人响应", false],
+  ["她的声音发抖", false],
+])("a clip in whose shots %s has a sound in them: %s", (what, isHeard) => {
+  const shots = `全程保持画面干净。\n[Shot 1] 近景，她眉峰一挑，${what}。\n[Shot 2] At 00:04.000, 反打，<Subject 2> 嘴角一抿。\n`;
+  const reasons = reasonsAgainst(
+    worded(/(?<=detailed_description:\n)[\s\S]*?(?=\noverall_soundscape)/, shots),
+  );
   expect(reasons.includes("纯画面动作")).toBe(!isHeard);
 });
+
+test("an English clip is not searched for words that are heard", () =>
+  expect(reasonsAgainst(worded("with a thud", "while the kettle sings"))).toBe(""));
 
 test("a clip that its storyboard marks 无产品 may show a parcel, and a first clip that it does not may show the product", () => {
   const parcel = worded("A still hold", "A courier's package lands on the desk. A still hold");

@@ -94,11 +94,14 @@ function* energy({ unquotedDetail }: Clip) {
   }
 }
 
-function* acting({ detail }: Clip) {
+/** Of English prose nothing exact tells whether a sound is in it. */
+const isInChinese = (text: string) => countCjkChars(text) > (text.match(/[a-z]{2,}/gi)?.length ?? 0);
+
+function* acting({ detail, unquotedDetail }: Clip) {
   if (!MICRO_EXPR_CUE_RE.test(detail)) {
     yield "拦截：Stage-05 的 detailed_description 缺少肌肉/眼部级微表情描写，请补全瞳孔骤缩、眉峰拧紧、咬肌鼓起、鼻翼抽动、嘴角斜扯等具体演技细节。";
   }
-  if (!words.SHOT_AUDIO_CUE_RE.test(detail)) {
+  if (isInChinese(unquotedDetail) && !words.SHOT_AUDIO_CUE_RE.test(detail)) {
     yield "拦截：Stage-05 的 detailed_description 不能只写纯画面动作，请把起爆拍桌闷响、甩镜破风、0.4秒声学真空、贴麦拟音或倒吸冷气等音效卡点同步写进对应 [Shot N] 时间轴内！";
   }
 }

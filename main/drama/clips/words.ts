@@ -46,15 +46,8 @@ export const DUANJU_LAZY_ACTION_RE =
 export const DUANJU_SLOW_CAMERA_VIDEO_RE =
   /缓缓[推拉摇移]|缓慢[推拉摇横]|\b(?:slow(?:ly)?|gentl[ey]) (?:push(?:es)?[ -](?:in|out|closer|towards?)|pans?|doll(?:y|ies)|zooms?|tracking)\b|\bcamera (?:slow|gent)ly drifts\b/i;
 /** 轻声, 女声 and 她的声音 tell how somebody speaks, and 影响 is not heard; characters like 叮 write nothing but sounds. */
-const SOUND_CN =
-  "(?<!影)响(?!应)|(?<![大小轻低高无出男女])声(?!音)|(?<![他她>] ?)的声音|[叮咚咔嚓哗砰啪嗡嗒噼咕嘶]|破风|拟音|倒吸|音效";
-/** Stems of verbs. A snap zoom is not heard. */
-const SOUND_EN =
-  "beep|buzz|chim|clack|clang|clank|clap|clatter|click|clink|crackl|creak|crunch|ding|drip|echo|fizz|gasp|gurgl|hiss|hum|jingl|knock|patter|rattl|ring|roar|rumbl|rustl|scrap|scratch|screech|sigh|sizzl|slam|slap|slurp|sob|splash|squeak|swish|tap|thud|thump|tick|tinkl|whir|whistl|whoosh";
-export const SHOT_AUDIO_CUE_RE = new RegExp(
-  `${SOUND_CN}|\\b(?:foley|sounds?|noises?|audible|acoustic|stinger|footsteps?|laughter|(?:${SOUND_EN})(?:e?s|e|[bmpr]?(?:ed|ing))?)\\b`,
-  "i",
-);
+export const SHOT_AUDIO_CUE_RE =
+  /(?<!影)响(?!应)|(?<![大小轻低高无出男女])声(?!音)|(?<![他她>] ?)的声音|[叮咚咔嚓哗砰啪嗡嗒噼咕嘶]|破风|拟音|倒吸|音效|\b(?:foley|sound)/i;
 export const DUANJU_HEAVY_SFX_RE =
   /\b(?:sub-bass (?:hit|drop|boom)|whoosh(?:es)?|stingers?|thumps?|booms?|heavy impact)\b|破风|重击|轰鸣/i;
 export const DUANJU_NEG_LINT_VISUAL_RE =
