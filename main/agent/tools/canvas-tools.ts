@@ -305,7 +305,7 @@ export const canvasTools: AgentTool[] = [
       position: {
         type: "string",
         enum: ["tl", "tr", "bl", "br", "center", "tile"],
-        desc: "watermark：左上、右上、左下、右下、居中或平铺，默认 br",
+        desc: "watermark：左上、右上、左下、右下、画面正中或平铺，默认 br；其他位置用 annotate 的文字",
       },
       size: { type: "number", min: 2, max: 20, desc: "watermark：字号，占宽度的百分比，默认 4" },
       opacity: { type: "number", min: 5, max: 100, desc: "watermark：不透明度，默认 60" },

@@ -110,7 +110,7 @@ export const videoTools = [
     name: "video_edit_local",
     title: "视频本地编辑工具",
     description:
-      "在本地处理视频，结果是新视频，原片不变，不花费积分：watermark 加文字水印，color 调色，upscale 放大，crop_ratio 改比例，slice 剪出片段，原声还在。",
+      "在本地处理视频，结果是新视频，原片不变，不花费积分：watermark 加文字水印，color 调色，upscale 放大，crop_ratio 改比例，slice 剪出片段，原声还在。要字幕，或要字在别的位置，请用户在剪辑台点「＋ 文字」自己加，每条先显示 3 秒，可以拉长。",
     args: {
       action: {
         type: "string",
@@ -119,11 +119,11 @@ export const videoTools = [
         desc: "处理方式",
       },
       node_id: source,
-      text: { type: "string", maxLength: 80, desc: "watermark：文字，必填" },
+      text: { type: "string", maxLength: 80, desc: "watermark：文字，必填，全片都显示；首尾的空格会去掉" },
       position: {
         type: "string",
         enum: ["tl", "tr", "bl", "br", "center", ...CORNERS],
-        desc: "watermark：位置，默认 br",
+        desc: "watermark：只能在四角或画面正中，没有底部居中；默认 br",
       },
       size: { type: "number", min: 8, max: 160, desc: "watermark：字号，默认 28" },
       opacity: { type: "number", min: 0, max: 100, desc: "watermark：不透明度，0~1 或百分比，默认 0.85" },
