@@ -159,11 +159,11 @@ test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
 
 test.each([
   ["an ordered segment", written, "胶片质感 老周：白发，蓝布衫。老周推开木门 画面干净"],
-  ["two shots", "[Shot 1] 老周推开木门，说：「外面下雨了。」 [Shot 2] 阿梅坐下", "老周推开木门，"],
+  ["two shots", "[Shot 1] 老周推开木门，说：「外面下雨了。」 [Shot 2] 阿梅坐下", "老周推开木门，说："],
   [
     "a text that defines its people",
-    "subject_definitions:\n<Subject 1> 来自 @图1 的阿梅\n\ndetailed_description: 暖光。[Shot 1] <Subject 1> 翻着《雨夜》。老周说 <d>外面下雨了。</d>",
-    "暖光。 阿梅 翻着《雨夜》。",
+    "subject_definitions:\n<Subject 1> 来自 @图1 的阿梅\n\ndetailed_description: 暖光。[Shot 1] <Subject 1> 翻着《雨夜》，封面写着「上册」。老周说 <d>下雨啦！</d>",
+    "暖光。 阿梅 翻着《雨夜》，封面写着「上册」。老周说",
   ],
 ])("the first frame of %s shows who does what, and nobody's line", (_, prompt, shown) => {
   const told = openingOf(prompt, PLANNED.dialogue, ["老周", "阿梅"]);

@@ -124,26 +124,23 @@ function shownNow(parts: Part[], typedIn: (part: Part) => string): string[] {
   return [...shown.slice(0, -1), [shown.at(-1), typed].filter(Boolean).join(" ")];
 }
 
-const SENTENCE = /(?:<d>.*?<\/d>|「.*?」|“.*?”|".*?"|[^。！？!?\n])+[。！？!?]*/g;
+const QUOTED = /([：:]?)\s*(<d>.*?<\/d>|「.*?」|“.*?”|".*?")/g;
 
-/** What a laid-out text shows first, for whoever draws it: without its marks, and without the sentences that tell its line. */
+/** What a laid-out text shows first, for whoever draws it: without its marks, and without its line. */
 export function openingOf(prompt: string, line: string, names: string[]): string {
-  const isSaid = (sentence: string) =>
-    quotedLines(sentence).some((quote) => soundOf(line).includes(soundOf(quote)));
-  function silent(told: string): string {
-    const sentences = told.match(SENTENCE) ?? [];
-    const others = sentences.filter((sentence) => !isSaid(sentence)).join("");
-    // 老周推开门，说：「…」 shows him at the door.
-    return soundOf(others)
-      ? others
-      : sentences.map((one) => one.replace(/[^，,]*(?:<d>|[「“"]).*/, "")).join("");
-  }
+  // What stands on a sign is quoted, too, but not behind a colon.
+  const isSaid = (colon: string, quoted: string) =>
+    colon !== "" ||
+    quoted.startsWith("<d>") ||
+    quotedLines(quoted).some((quote) => soundOf(line).includes(soundOf(quote)));
   const personOf = (tag: string) =>
     peopleIn(linesOf(prompt).find((one) => one.startsWith(tag)) ?? "", names)
       .map(calledName)
       .join("、");
   const [style, first = ""] = describedIn(prompt).replace(CUES, "").split(SHOT_MARK);
-  const told = `${silent(style)} ${silent(first)}`.replace(/<(?:Subject|Audio) \d+>/g, personOf);
+  const told = `${style} ${first}`
+    .replace(QUOTED, (all, colon, quoted) => (isSaid(colon, quoted) ? colon : all))
+    .replace(/<(?:Subject|Audio) \d+>/g, personOf);
   return cleanText(stripPromptMarkers(told));
 }
 

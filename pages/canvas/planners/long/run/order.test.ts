@@ -125,7 +125,7 @@ test.each([
     "妈妈看雪 镜头慢慢推近",
     (text: string) => `${text.replace("小雅看雪", "妈妈看雪")} 镜头慢慢推近`,
   ],
-  ["a text in fields for somebody else", "妈妈", "暖光。 妈妈 坐在窗边。", () => IN_FIELDS],
+  ["a text in fields for somebody else", "妈妈", "暖光。 妈妈 坐在窗边。妈妈说", () => IN_FIELDS],
 ])(
   "the first frame of an ordered film's segment that has got %s is a picture of %s",
   async (_, person, told, change) => {

@@ -210,7 +210,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const isRecast = now.characters?.join() !== before.characters?.join();
   const shownBefore = shownBy(record);
   const isSameScene = !isRecast && !present?.start && cleanText(now.prompt).includes(cleanText(shownBefore));
-  const shownNow = isSameScene ? shownBefore : openingOf(now.prompt, card.line, people);
+  const shownNow = isSameScene ? shownBefore : openingOf(now.prompt, `${before.line}\n${card.line}`, people);
   const hasFrame = longfilmFrameNode(canvas, group, indexOf(shot)) !== undefined;
   Object.assign(record, {
     characters: now.characters,
