@@ -186,13 +186,14 @@ all：从现在起一次做完，中途不用再给用户看，例如「保温�
 look：还没做出来的大纲、分镜或图片要先给用户看，没有问题才往下做，例如「分镜没问题的话，一键直出」「等我看过图，再一键直出」「先不要 一键直出」
 none：没有说到这些，例如「主角换成男的」`;
 
-/** Whether somebody wants to see nothing before all is made; undefined when they have not said, or nobody can tell. */
+/** Whether somebody wants to see nothing before all is made; undefined when nobody can tell. */
 export async function wantsAllAtOnce(run: Run, said: string, question = ""): Promise<boolean | undefined> {
   const asked = question
     ? `助手问：\n${cutTo(question, REPLY_CHARS)}\n\n用户回答：`
     : "用户要做一部片子，说：";
   const answer = await answerOf(run, PACE, `${asked}\n${cutTo(said, MESSAGE_CHARS)}\n\n${PACE_FORM}`);
-  const [, word] = /^\W*(all|look)(?!\W*\w)/i.exec(asText(outermostObject(answer)?.wants ?? answer)) ?? [];
+  const [, word] =
+    /^\W*(all|look|none)(?!\W*\w)/i.exec(asText(outermostObject(answer)?.wants ?? answer)) ?? [];
   return word === undefined ? undefined : word.toLowerCase() === "all";
 }
 

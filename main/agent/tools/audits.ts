@@ -11,7 +11,7 @@ export const auditTools: AgentTool[] = [
   defineTool({
     name: "audit_dialogue",
     title: "质检分镜台词",
-    description: "技能规范要求质检时，在分镜表写入画布之前用它检查每镜台词的长度、说话人和时长。",
+    description: "检查一张分镜表：每镜台词的长度、说话人和时长是否合理。技能规范或用户要求质检时才用。",
     args: {
       columns: { type: "array", items: "string", desc: "全部列名" },
       rows: { type: "array", items: "tableRow", required: true, desc: "全部镜头" },

@@ -56,6 +56,12 @@ test.each([
   }
 });
 
+test("who only asks what 一键直出 is has not wished for it", async () => {
+  const studio = openStudio();
+  studio.reading = { wants: "none" };
+  expect((await studio.run(POXI, ["一键直出 是什么意思"])).headers).toContain("Stage 3 分镜确认");
+});
+
 test("whoever says at a pause that the rest needs no question is asked none", async () => {
   const studio = openStudio();
   await studio.run({ ...POXI, stepByStep: true });
