@@ -1,6 +1,6 @@
 import type { Box } from "./boxes";
 import { type Canvas, extend } from "./canvas";
-import { NODE_HEADING } from "./constants";
+import { MEDIA_MAX_SIDE, NODE_HEADING } from "./constants";
 import type { Drawn } from "./pixels";
 import type { CanvasNode } from "./types";
 
@@ -45,7 +45,7 @@ export function installDerivedPlacement(canvas: Canvas) {
     derivedPlacement(source, givenWidth, givenHeight) {
       const width = Math.round(givenWidth);
       const height = Math.round(givenHeight);
-      const nextColumn = width + 60;
+      let nextColumn = width + 60;
       let top = Math.round(source.y);
       let x = Math.round(source.x + source.width + GAP);
       let columns = 1;
@@ -54,6 +54,8 @@ export function installDerivedPlacement(canvas: Canvas) {
         const beside = Math.max(x, Math.round(group.x + group.width + CLEARANCE));
         const isHigh = group.height > group.width;
         if (isHigh) columns = COLUMNS;
+        // A picture may arrive wider than its card.
+        nextColumn = Math.max(nextColumn, MEDIA_MAX_SIDE + GAP);
         if (isHigh || beside < x + CLEARANCE) x = beside;
         else top = Math.max(top, Math.round(group.y + group.height + CLEARANCE));
       }
