@@ -52,8 +52,7 @@ export const generationTools = [
   builtIn({
     name: "generate_video",
     title: "添加视频节点",
-    description:
-      "在画布上建好一个视频节点：提示词、时长、比例和参考。它不提交生成，也不花费积分；由用户在节点上点生成，或再用 submit_video_node 提交。",
+    description: "在画布上建好一个视频节点：提示词、时长、比例和参考。它不提交生成，也不花费积分。",
     args: {
       prompt: prompt("镜头描述：画面、动作、运镜、声音；角色迁移时可以省略"),
       title: title(),
