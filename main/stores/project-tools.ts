@@ -145,7 +145,10 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
       args: {
         name: { type: "string", maxLength: 80, required: true, desc: "项目名，可以只写一部分" },
         create_if_missing: { type: "boolean", desc: "没有匹配时是否新建，默认 true" },
-        open_in_ui: { type: "boolean", desc: "窗口是否也切过去，默认 false（在后台写入并保存）" },
+        open_in_ui: {
+          type: "boolean",
+          desc: "窗口是否也切过去，默认 false（在后台写入并保存）。true 会带用户离开这段对话，他看不到你的回复",
+        },
       },
       sideEffect: "canvas",
       run: switchTo,
