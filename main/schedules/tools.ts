@@ -28,6 +28,7 @@ const LIST_CHARS = 16_000;
 const UNREAD =
   "指令没有改。prompt 会替换整条指令，而你还没有读过现在的全文，它在 data.prompt 里：在它上面只改用户要改的地方，再把全文写回来";
 const KNOWN = "已经有一个完全一样的任务，没有再建。用户要两个的话，换个名称再建";
+const NEEDS_COMPUTER = "到点时电脑要开着、Kelvo Design 要在运行，否则不会执行：在回复里告诉用户";
 const lengthOf = (value: unknown) => JSON.stringify(value).length;
 
 /** How long each instruction may be so that all of them fit; short ones leave room to the others. */
@@ -240,7 +241,13 @@ export function createScheduleTools({ scheduler, mediaDir, userDataDir }: Schedu
           const { canvasMode, confirmPolicy } = made.data;
           return {
             ok: true,
-            data: { ...summary(made.data), canvasMode, confirmPolicy, ...dropped(args) },
+            data: {
+              ...summary(made.data),
+              canvasMode,
+              confirmPolicy,
+              note: NEEDS_COMPUTER,
+              ...dropped(args),
+            },
           };
         });
       },

@@ -93,6 +93,14 @@ test("a repeated call leaves the words that the user has changed, and says so", 
   expect(patch!.args).not.toHaveProperty("dialogue");
 });
 
+test("who lays a film again, told otherwise, hears that its card says so by now", async () => {
+  const prompt = "雪".repeat(80);
+  const canvas = createCanvas([{ id: "waits", type: "video", title: "AI 视频", status: "empty", prompt }]);
+  const { data } = await writeVideoNode({ prompt: `${prompt}，夜里` }, { canvas });
+  expect(canvas.calls.find(({ tool }) => tool === "canvas_update_node")?.args?.prompt).toContain("夜里");
+  expect(data).toMatchObject({ reused: true, next_step: expect.stringContaining("已经是这次写的") });
+});
+
 test.each([
   ["video-fast", 30, "video-value", "video-value"],
   ["", 30, "video-value", "video-value"],

@@ -28,6 +28,7 @@ const PLACED =
   "视频节点已建好，等用户自己选模型/画幅/清晰度后点生成；不要说视频已经生成，也不要再建一个同样的节点";
 const WAITING = "这个提示词的视频节点画布上已经有了，等用户自己选参数后点生成；不要说视频已经生成";
 
+const RENEWED = "它的提示词已经是这次写的，不用再改";
 const USERS_WORDS =
   "它的提示词用户已经改过，保留了用户的，没有换成这次的；用户现在要求改写时用 canvas_update_node";
 
@@ -208,7 +209,8 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     const failure = isLeft ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
     if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;
-    const next_step = !isTransfer && isReworded ? `${WAITING}。${USERS_WORDS}` : WAITING;
+    const words = isReworded ? USERS_WORDS : RENEWED;
+    const next_step = isTransfer || (isLeft && !isReworded) ? WAITING : `${WAITING}。${words}`;
     // The card's own length was not looked at.
     const told = given.seconds && warning;
     const data = { title, awaiting_user: true, reused: true, segment_group, next_step, warning: told };

@@ -71,12 +71,17 @@ async function filmModel(context: AgentContext): Promise<string> {
     : cost;
 }
 
+/** With a folder the agent writes any file itself. */
+const NO_FOLDER =
+  "这个画布还没有归入文件夹。用户要表格或文案的文件时，请他先点画布顶栏的「归入文件夹」，再点「归档交付」：表格会存成 CSV。";
+
 async function folder({ services, context }: Run): Promise<string> {
-  const { workspaceRoot: root, workspace } = context;
+  const { workspaceRoot: root, workspace, unattended } = context;
   const listing = workspaceDigest(services, root);
   // Without its notes the work can still be done.
   const notes = (await services.folderContext?.(root, workspace).catch(() => "")) ?? "";
   return [
+    !root && !notes && !unattended && NO_FOLDER,
     listing && `${root}\n${listing}`,
     notes && `用户为这个文件夹写的项目说明（KELVO.md），请遵守其中对作品的要求：\n${notes}`,
   ]

@@ -67,7 +67,7 @@ export const nodeTools: AgentTool[] = [
     name: "canvas_get_node",
     title: "读取节点详情",
     description:
-      "读取一个节点的全部内容：完整正文、提示词、整张表格、素材地址、模型和生成参数、上游节点、失败原因。修改节点前先用它看清原文。",
+      "读取一个节点的全部内容：图片和视频的画面、完整正文、提示词、整张表格、素材地址、模型和生成参数、上游节点、失败原因。修改节点前先用它看清原文。",
     args: { id: nodeId("节点 id") },
     sideEffect: "none",
     resultLimit: NODE_LIMIT,
