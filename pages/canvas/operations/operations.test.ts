@@ -419,6 +419,19 @@ test("what was made from a picture stands beside it, and never takes its place",
   expect([made.x, made.y]).toEqual([source.x + source.width + 40, source.y]);
 });
 
+test("a crop names its source only in the project where that is", () => {
+  const source = image("店面");
+  const told = (derivedFrom: string) => {
+    const { id } = canvas.addNode("image", { derivedFrom, derivedKind: "crop" })!;
+    const { nodes } = run("canvas_list_nodes", { detail: true }).data;
+    return [run("canvas_get_node", { id }).data, nodes.at(-1)].map((node) => node.derivedFrom);
+  };
+  expect([told(source.id), told("node-elsewhere")]).toEqual([
+    [source.id, source.id],
+    [undefined, undefined],
+  ]);
+});
+
 test("rows that programs once left become columns, once", () => {
   const titles = ["Clip01_KF1", "Clip01_KF2", "Clip02_KF1", "Clip02_KF2"];
   const row = (y: number, width: number, gap: number) =>

@@ -81,6 +81,9 @@ const endOf = (node: CanvasNode) =>
 /** What has been written is there, without a run or a medium. */
 const isWritten = (node: CanvasNode) => rows(node).length > 0 || (node.type === "text" && !!node.text);
 
+/** What was pasted from another project has left its source there. */
+const originOf = (canvas: Canvas, node: CanvasNode) => canvas.nodeById(node.derivedFrom)?.id;
+
 export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fields {
   const { id, type } = node;
   const title = canvas.isGroup(node) ? (node.label ?? "") : node.title;
@@ -114,7 +117,7 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fi
     hasSrc: MEDIA.has(type) ? !!node.src : undefined,
     ...OWN[type]?.(node, canvas),
     durationSec: (MEDIA.has(type) && type !== "panorama" && node.durationSec) || undefined,
-    derivedFrom: node.derivedFrom || undefined,
+    derivedFrom: originOf(canvas, node),
     derivedKind: node.derivedKind || undefined,
   });
 }
@@ -151,7 +154,6 @@ const AS_THEY_ARE = [
   "progress",
   "credits",
   "parentId",
-  "derivedFrom",
   "derivedKind",
   "joinedFrom",
   "dialogue",
@@ -163,6 +165,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
+    derivedFrom: originOf(canvas, node),
     prompt: numberPictures(canvas, node),
     upstream: sourcesOf(canvas, node).map((id) => ({ id, type: canvas.nodeById(id)!.type })),
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
