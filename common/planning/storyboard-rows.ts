@@ -12,12 +12,12 @@ export const rowsOfClip = (rows: readonly string[][], clip: number) =>
 
 export type ClipNumbers = (clip: number) => number;
 
-/** With as many digits as before: "Clip03" becomes "Clip04". */
+/** "Clip03" becomes "Clip04", and "Clip3" becomes "Clip4". */
 const withNumber = (text: string, place: RegExp, numberOf: ClipNumbers) =>
-  text.replace(
-    place,
-    (_, name: string, digits: string) => name + String(numberOf(Number(digits))).padStart(digits.length, "0"),
-  );
+  text.replace(place, (_, name: string, digits: string) => {
+    const width = Math.min(digits.length, 2);
+    return name + String(numberOf(Number(digits))).padStart(width, "0");
+  });
 
 /** The rows with other numbers for their clips. */
 export const renumbered = (rows: readonly string[][], numberOf: ClipNumbers) =>
@@ -41,9 +41,13 @@ const shotIn = ([, ...cells]: string[]) =>
 
 /**
  * Which numbers clips have in the storyboard as it is now. One is known by most of its shots; where these were all told
- * anew, it keeps its number, unless another has that now: then the storyboard has lost it.
+ * anew, it keeps its number, unless another has that now: then the storyboard has lost it. `otherwise` may know better.
  */
-export function clipNumbers(before: string[][] = [], now: string[][] = []): ClipNumbers {
+export function clipNumbers(
+  before: string[][] = [],
+  now: string[][] = [],
+  otherwise?: ClipNumbers,
+): ClipNumbers {
   const [earlier, present] = [filledRows(before), filledRows(now)];
   const known = clipsIn(earlier);
   const shotsOf = (rows: string[][], clip: number) => rowsOfClip(rows, clip).map(shotIn);
@@ -70,7 +74,7 @@ export function clipNumbers(before: string[][] = [], now: string[][] = []): Clip
     while (known.includes(number)) number += LOST;
     return number;
   };
-  return (clip) => found.get(clip) ?? (taken.has(clip) ? lost(clip) : clip);
+  return (clip) => found.get(clip) ?? otherwise?.(clip) ?? (taken.has(clip) ? lost(clip) : clip);
 }
 
 /** A clip knows neither the number of a shot in its film nor when it begins there, only how long it lasts. */
@@ -109,6 +113,16 @@ interface Clip {
   segment_index?: number;
   filmed?: { rows?: string[][] };
 }
+
+/** Which numbers clips have in the storyboard by the rows that each was written from. */
+export const numbersByRows = (clips: readonly Clip[], now?: string[][], otherwise?: ClipNumbers) =>
+  clipNumbers(
+    clips.flatMap(({ segment_index: clip = 0, filmed: { rows = [] } = {} }) =>
+      clip > 0 ? renumbered(rows, () => clip) : [],
+    ),
+    now,
+    otherwise,
+  );
 
 /**
  * What a film's clips were written from. Each keeps its own rows, so that an undo takes these back with its words; the

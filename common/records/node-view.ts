@@ -146,8 +146,8 @@ export type NodeQuestion = {
   ack_baseline?: boolean;
   filmed?: Fields & { rows?: string[][] };
   nobody_heard?: boolean;
-  /** Clips of its film have other numbers now: so have these cards. */
-  numbered?: { cards: string[]; numbers: [before: number, now: number][] };
+  /** Cards of its film, with the numbers that their clips have now. */
+  numbered?: [id: string, clip: number][];
 };
 
 /** The node in an answer to `canvas_get_node`. */

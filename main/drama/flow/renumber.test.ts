@@ -49,6 +49,7 @@ async function paidFilm() {
     studio,
     question,
     clips,
+    drawn,
     parts,
     kitchen,
     bar: () => longformGroupBarMarkup(canvas, canvas.state.nodes.find(isLongGroup)!),
@@ -77,9 +78,12 @@ async function paidFilm() {
       return drawn().slice(length);
     },
     /** Its user types the parts into the storyboard and speaks of something else. Answers what the model is told of that. */
-    async type(to: Rows[]) {
-      table!.rows = joined(to);
-      studio.prompter = () => ({ reply: "好的。" });
+    async type(to: Rows[], onAsked = () => undefined as void) {
+      studio.canvas.of("table")[0]!.rows = joined(to);
+      studio.prompter = () => {
+        onAsked();
+        return { reply: "好的。" };
+      };
       await studio.run({ ...order, message: "谢谢" });
       return studio.requests.at(-1)!.turns.findLast(({ text }) => text.includes("已被用户手动修改"))!.text;
     },
@@ -100,6 +104,7 @@ test("whoever adds a part in the middle of a paid film pays for that part alone,
       .map(({ id }) => canvas.nodeById(id)!)
       .map(({ id, prompt, references }) => ({ id, prompt, references }));
   const words = structuredClone(known());
+  const titles = film.drawn();
   const [one, two, three, four] = parts as [Rows, Rows, Rows, Rows];
 
   expect(await film.write([one, two, kitchen, three, four])).toEqual(["Clip03_KF1"]);
@@ -114,6 +119,33 @@ test("whoever adds a part in the middle of a paid film pays for that part alone,
     expect(await film.write(to)).toEqual([]);
   expect(known()).toEqual(words);
   expect(clips().map(({ id }) => id)).toEqual(before.map(({ id }) => id));
+  expect(film.drawn().slice(0, titles.length)).toEqual(titles);
+});
+
+test("clips are numbered once when the program is killed while the model hears of a part that was typed in", async () => {
+  const { type, studio, parts, kitchen, clips } = await paidFilm();
+  const [one, ...others] = parts as [Rows, ...Rows[]];
+  const { runStore } = studio;
+  const records = () => runStore.list().map(({ runId }) => structuredClone(runStore.load(runId)!));
+  let left = records();
+  await type([one, kitchen, ...others], () => void (left = records()));
+  for (const { runId } of runStore.list()) runStore.drop(runId);
+  for (const record of left) runStore.save(record.runId, record);
+  await type([one, kitchen, ...others]);
+  expect(clips().map(({ segment_index }) => segment_index)).toEqual([1, 3, 4, 5]);
+});
+
+test("the copy of a drama keeps its numbers when a part was added to the original that is gone since", async () => {
+  const { write, type, parts, kitchen, canvas, clips } = await paidFilm();
+  const [one, ...others] = parts as [Rows, ...Rows[]];
+  const originals = new Set(canvas.state.nodes.map(({ id }) => id));
+  canvas.state.selected = originals;
+  canvas.duplicateSelected();
+  await write([one, kitchen, ...others]);
+  canvas.state.selected = originals;
+  canvas.deleteSelected();
+  await type(parts);
+  expect(clips().map(({ segment_index }) => segment_index)).toEqual([1, 2, 3, 4]);
 });
 
 test("a keyframe that is drawn in the step that adds its part is that part's, and no other clip loses its own", async () => {

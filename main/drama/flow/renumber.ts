@@ -1,6 +1,7 @@
 import {
   clipNumbers,
   extractRowClipNumber,
+  numbersByRows,
   renumbered,
   renumberedTitle,
 } from "../../../common/planning/storyboard-rows";
@@ -62,14 +63,20 @@ export async function renumber(
     ({ title }) => titles.includes(title) && moved.includes(extractClipNumFromTitle(title)),
   );
   state.generatedImages.push(...displaced);
+  // A clip knows its own rows: its card may have its number already, after a break or in a copy.
+  const byRows = numbersByRows(clips, table.rows, numberOf);
+  const cards = [
+    ...frames.map(({ node_id, title }) => [node_id, extractClipNumFromTitle(title), numberOf] as const),
+    ...clips.map((clip) => [clip.id, clipNumberOf(clip), byRows] as const),
+  ].map(([id, before, of]) => ({ id, before, now: of(before) }));
   for (const frame of frames) frame.title = renumberedTitle(frame.title, numberOf);
-  const cards = [...clips.map(({ id }) => id), ...frames.map(({ node_id }) => node_id)];
-  const all = distinct([...moved, ...clips.map(clipNumberOf)]);
-  const numbered = { cards, numbers: all.map((clip): [number, number] => [clip, numberOf(clip)]) };
+  const numbered = cards.map(({ id, now }): [string, number] => [id, now]);
   await run.context.canvas.call("canvas_get_node", { id: table.node_id, numbered } satisfies NodeQuestion);
-  const told = moved.filter((clip) => planned.includes(numberOf(clip)));
+  const told = cards.filter(({ before, now }) => before !== now && planned.includes(now));
   if (told.length === 0) return;
-  const names = told.map((clip) => `${clipNames([clip])} 现在是 ${clipNames([numberOf(clip)])}`);
+  const names = distinct(
+    told.map(({ before, now }) => `${clipNames([before])} 现在是 ${clipNames([now])}`),
+  ).sort();
   addNote(
     run,
     `分镜里的段换了位置：${names.join("，")}。它们的视频节点和关键帧已经跟着改好编号，内容没有变，不用重画，也不用重做。`,

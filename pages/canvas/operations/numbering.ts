@@ -5,14 +5,15 @@ import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 
 /** Cards of a film's clips are called by their numbers, and so are the strips in which their pictures stand. */
-export function takeNumbers({ state }: Canvas, { cards, numbers }: NonNullable<NodeQuestion["numbered"]>) {
-  const now = new Map(numbers);
-  const numberOf = (clip: number) => now.get(clip) ?? clip;
+export function takeNumbers({ state }: Canvas, numbered: NonNullable<NodeQuestion["numbered"]>) {
+  const numbers = new Map(numbered);
   const strips = new Map<string, string>();
-  for (const node of state.nodes.filter(({ id }) => cards.includes(id))) {
-    const { title: before, segment_index } = node;
-    node.title = renumberedTitle(before, numberOf);
-    if (segment_index) node.segment_index = numberOf(segment_index);
+  for (const node of state.nodes) {
+    const clip = numbers.get(node.id);
+    if (!clip) continue;
+    const { title: before } = node;
+    node.title = renumberedTitle(before, () => clip);
+    if (node.segment_index) node.segment_index = clip;
     if (node.type === "image") strips.set(stripGroupKey(before), stripGroupKey(node.title));
   }
   for (const node of state.nodes) {

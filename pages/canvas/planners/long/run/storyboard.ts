@@ -4,10 +4,9 @@ import { videoRefKey } from "../../../../../common/models/references";
 import type { MediaKind } from "../../../../../common/models/types";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
 import {
-  clipNumbers,
   extractRowClipNumber,
   filmedRows,
-  renumbered,
+  numbersByRows,
   storyboardChanges,
 } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -73,10 +72,7 @@ function framesBehind(canvas: Canvas, { filmed }: CanvasNode, clips: CanvasNode[
 /** Agents give clips their numbers. After a change by hand or an undo the storyboard may have other ones for them. */
 function numbersIn({ state }: Canvas, { filmed, rows }: CanvasNode) {
   const own = state.nodes.filter(({ segment_group }) => segment_group && segment_group === filmed?.film);
-  const written = own.flatMap(({ segment_index = 0, filmed: { rows: shots = [] } = {} }) =>
-    segment_index > 0 ? renumbered(shots, () => segment_index) : [],
-  );
-  const now = clipNumbers(written, rows);
+  const now = numbersByRows(own, rows);
   return { own, numberOf: ({ segment_index = 0 }: CanvasNode) => now(segment_index) };
 }
 
