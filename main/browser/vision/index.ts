@@ -12,7 +12,7 @@ import { checkSubmitting, type Submission } from "./agreement";
 import { carryOut, isPlatformPage, readFastOrder } from "./fast-path";
 import { type ModelOptions, prepareModel, type VisionModel } from "./model";
 import { isUnknown, type Pressed } from "./press-names";
-import { actPrompt, PRESS_PROMPT, pointPrompt, QUERY_PROMPT } from "./prompts";
+import { actPrompt, DONE_PROMPT, PRESS_PROMPT, pointPrompt, QUERY_PROMPT } from "./prompts";
 import { type DomSnapshot, extractStructuredDomSnapshot } from "./snapshot";
 
 const CYCLES = 4;
@@ -91,7 +91,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
   const { tabs, view } = core;
   const inTurn = createQueue();
 
-  function look(tab: Tab) {
+  async function look(tab: Tab) {
     if (!tabs.byId(tab.id)) throw noSuchTab(tab.id);
     return capture({ tabId: tab.id, format: "jpeg", quality: 85 });
   }
@@ -183,6 +183,10 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
     const model = prepareModel(modelOptions, signal);
     const tips: string[] = [];
     const history: string[] = [];
+    const told = () =>
+      [`任务：${instruction}`, context && `补充说明：${context}`, caution, ...history]
+        .filter(Boolean)
+        .join("\n");
     let tab = first;
     let before: Fields | undefined;
     for (let cycle = 0; cycle < CYCLES; cycle += 1) {
@@ -196,10 +200,7 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       // Nobody pays for a plan that could not be carried out.
       await hands.ready();
       const shot = await look(tab);
-      const text = [`任务：${instruction}`, context && `补充说明：${context}`, caution, ...history]
-        .filter(Boolean)
-        .join("\n");
-      const answer = await model.ask(actPrompt(model.places(shot)), text, shot);
+      const answer = await model.ask(actPrompt(model.places(shot)), told(), shot);
       checkCancel(signal);
       const actions = listOf(answer.actions).slice(0, ACTIONS_AT_ONCE).map(fieldsOf);
       if (answer.giveUp) throw new Error(`视觉模型没有完成操作：${asText(answer.giveUp)}`);
@@ -223,6 +224,12 @@ export function createBrowserVizdrive(core: BrowserCore, capture: Capture, model
       }
       tab = await settle(tab, 5000, options);
     }
+    // An agent that hears of a failure sends once more what the last round has sent.
+    const asked = before && look(tab).then((shot) => model.ask(DONE_PROMPT, told(), shot));
+    const seen = await asked?.catch(() => undefined);
+    checkCancel(signal);
+    if (String(seen?.done) === "true")
+      return { endedIn: tab, fastDom: false, output: asText(seen?.output), tips };
     throw new Error(`视觉模型尝试了 ${CYCLES} 轮，仍未确认操作完成`);
   }
 

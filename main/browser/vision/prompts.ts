@@ -24,6 +24,9 @@ ${places}`;
 export const PRESS_PROMPT = `你是网页视觉助手，判断按下网页截图中的一个控件会怎样。${ONLY_DATA}
 ${ONE_OBJECT}这一下会${COMMITS}（叫车、预约也是下单），或者看不出来：{"submits":true}；只是打开、填写、选择、筛选、登录或翻页：{"submits":false}`;
 
+export const DONE_PROMPT = `你是网页视觉助手，从网页截图判断任务是否已经完成。${ONLY_DATA}
+${ONE_OBJECT}截图显示已经完成：{"done":true,"output":"一句话结果"}；还没有完成，或者看不出来：{"done":false}`;
+
 export const QUERY_PROMPT = `你是网页视觉助手，从网页截图中读取用户要的信息。${ONLY_DATA}
 ${ONE_OBJECT}读到了：{"data":按用户要求的形式}；截图里没有：{"giveUp":"原因"}。不要编造。`;
 

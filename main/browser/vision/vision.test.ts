@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { DEFAULT_VISION_CONFIG, type ViewportShot } from "../../../common/records/browser";
+import { createBrowserVizdrive } from ".";
 import { readFastOrder } from "./fast-path";
 import { prepareModel } from "./model";
 import { isSubmitting, isUnknown } from "./press-names";
@@ -175,4 +176,31 @@ test("a model of the user's own gets the picture with its key, which no failure 
   ]);
   const refusal = Response.json({ error: { message: "bad key sk-secret" } }, { status: 401 });
   await expect(modelWith(OWN, refusal).model.ask("", "", shot)).rejects.toThrow(/HTTP 401：bad key ••••$/);
+});
+
+const press = { actions: [{ type: "click", x: 500, y: 500 }] };
+/** Presses in each of its rounds, and then looks once more. */
+async function pressesAndSees(seen: object) {
+  const down = vi.fn();
+  const page = { input: async ({ action }: { action: string }) => action === "down" && down() };
+  const tab = { id: "tab", url: "https://form.example/", title: "报名", page };
+  const ignore = async () => undefined;
+  const core: any = {
+    tabs: { byId: () => tab, getActiveTab: () => tab, pageOf: async () => page, waitForTabReady: ignore },
+    view: { waitForRendererBounds: ignore, isViewAttached: () => true },
+    bringUp: () => tab,
+    setAiStatus: ignore,
+  };
+  const answers = [press, press, press, press, seen];
+  const chat = async () => ({ content: JSON.stringify(answers.shift()) }) as any;
+  const config = { plain: () => ({ ...DEFAULT_VISION_CONFIG, apiKey: "" }) };
+  const { act } = createBrowserVizdrive(core, async () => shot, { config, chat, fetch });
+  const told = await act("填好报名表并提交", { useVision: true }).catch(({ message }) => message);
+  return [told.output ?? told, down.mock.calls.length];
+}
+
+test("a form that the last round has sent is no failure, and one that it has not sent is; neither is pressed again", async () => {
+  const failed = ["视觉模型尝试了 4 轮，仍未确认操作完成", 4];
+  const seen = [{ done: true, output: "报名成功" }, { done: false }, { done: "还没有提交" }, press];
+  expect(await Promise.all(seen.map(pressesAndSees))).toEqual([["报名成功", 4], failed, failed, failed]);
 });
