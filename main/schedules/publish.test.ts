@@ -18,6 +18,9 @@ const NODES: Record<string, object> = {
   a: { type: "video", status: "ready", src: "a.mp4" },
   b: { type: "video", status: "ready", src: "b.mp4" },
   unmade: { type: "video", status: "empty" },
+  words: { type: "text", status: "ready", title: "小红书文案", text: "今天也要好好吃饭" },
+  novel: { type: "text", status: "ready", title: "小说", text: "很久以前".repeat(500) },
+  diary: { type: "text", status: "ready", title: "日记", text: "谁也不给看" },
 };
 const pictures = Array.from({ length: 11 }, (_, index) => `${index}.png`);
 
@@ -182,6 +185,18 @@ it("the task's words win over the model's, and its name stands in for none", asy
     { title: "今日早报", content: "早报", tags: [], notifyRenderer: false },
     { title: "今日早报", content: "正文", tags: ["猫"] },
   ]);
+});
+
+it("whoever writes the post is shown the texts of its run that could be one, and none that lay there before", async () => {
+  const { start, ask } = rig();
+  const texts = [called("canvas_write_node", "words"), called("canvas_write_node", "novel")];
+  const reads = called("canvas_get_node", "diary");
+  for (const calls of [[reads], [...texts, reads]]) await start([], ["0.png"], undefined, calls);
+  const [without, withTexts] = ask.mock.calls.map(([{ message }]: any) => message.split("\n成果：")[1]);
+  expect(without).toBe("花了 3 积分");
+  expect(withTexts).toMatch(
+    /^花了 3 积分\n文本「小红书文案」：今天也要好好吃饭\n这些文本里有要发的文案时，[^\n]*照抄/,
+  );
 });
 
 it("one platform's failure does not stop the others, and only what a platform has is noted", async () => {

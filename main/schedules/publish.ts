@@ -72,9 +72,15 @@ const ORDERS = ["generate_video", "submit_video_node"];
 /** They lay films among other things. */
 const LAYS_CARDS = new Set(["canvas_write_node", "image_live_photo"]);
 const BRINGS = "folder_import_to_canvas";
+const WRITES = ["canvas_write_node", "canvas_update_node"];
 
 const WRITE_COPY = `你为短视频和图文平台写发布文案。读者是观众：不要提到任务、指令、画布、积分或制作过程。
 只输出一个 JSON 对象：{"title":"20 字以内的标题","content":"200 字以内的正文","tags":["话题"]}`;
+
+/** What is longer is an article or a script, and half a text must not go out. */
+const LONGEST_POST = 1500;
+const KEEP_COPY =
+  "这些文本里有要发的文案时，不要另写，也不要改写：标题、正文和话题都照抄，不限字数。没有时照常写。";
 
 /** Of a post that the program's end has cut off. */
 const CUT_OFF = { direct: "可能已经发布", draft: "可能已存草稿", preview: "没有发布" };
@@ -214,8 +220,19 @@ export function createPublisher({
     return photos([...own, ...ofType(brought, "image").flatMap(({ id, src }) => (src ? { id, src } : []))]);
   }
 
-  /** The task's own words win; a model writes what they leave empty. */
-  async function generateAutoPublishCopy(task: ScheduledTask, { run: { reply }, signal }: PublishOrder) {
+  /** The user sees the run's texts on the canvas: a post among them goes out as it stands there. */
+  async function writtenBy({ run: { toolCalls }, workspace }: PublishOrder): Promise<string> {
+    const calls = toolCalls.filter(({ tool }) => WRITES.includes(tool));
+    const nodes = workspace ? await nodesOfCalls(canvas, calls, workspace) : [];
+    const texts = nodes.flatMap(({ type, title, text = "" }) =>
+      type === "text" && text && text.length <= LONGEST_POST ? `\n文本「${title}」：${text}` : [],
+    );
+    return texts.length > 0 ? `${texts.join("")}\n${KEEP_COPY}` : "";
+  }
+
+  /** The task's own words win, then those that the run has written; a model writes what is left. */
+  async function generateAutoPublishCopy(task: ScheduledTask, order: PublishOrder) {
+    const { run, signal } = order;
     const { titleTemplate, contentTemplate, tags } = task.autoPublish;
     const own = {
       title: filled(titleTemplate, task),
@@ -224,7 +241,7 @@ export function createPublisher({
       credits: 0,
     };
     if (own.title && own.content && tags.length > 0) return own;
-    const message = `主题：${task.name}\n创作要求：${cutTo(filled(task.prompt, task), 1500)}\n成果：${cutTo(reply, 1500)}`;
+    const message = `主题：${task.name}\n创作要求：${cutTo(filled(task.prompt, task), 1500)}\n成果：${cutTo(run.reply, 1500)}${await writtenBy(order)}`;
     const write = () => ask({ system: WRITE_COPY, message });
     const answer = await whenFree(write, { signal, callId: "" }, { wait, busy() {} }).catch(() => undefined);
     const written = outermostObject(answer?.content ?? "") ?? {};
