@@ -136,7 +136,7 @@ export const PUBLISH = {
       type: "string",
       required: true,
       maxLength: 60,
-      desc: "小红书 20 字，抖音、快手 30 字，视频号短标题 16 字",
+      desc: "小红书 20 字，抖音、快手 30 字，视频号短标题 16 字，其中的句号、逗号和小数点会变成空格（8.5折写成八五折）",
     },
     content: { type: "string", required: true, maxLength: 2000, desc: "正文" },
     tags: { type: "array", items: "string", desc: "会写成 #话题" },
