@@ -115,7 +115,7 @@ test("a stranger on QQ starts nothing until approved; the bot outlasts a dropped
     notify: { channels: ["qq", "weixin:nobody"] },
   });
   expect(await sentSince(before + 1, 1)).toMatchObject([
-    { to: "c2c:bert", text: expect.stringContaining("成功 · 问候") },
+    { to: "c2c:bert", text: expect.stringContaining("[Kelvo Design 定时任务] 问候\n") },
   ]);
   await expect
     .poll(async () => (await runs())[0])
@@ -174,7 +174,7 @@ test("a film of four shots is made in order, keeps its voices, becomes a draft, 
   await press("[data-task] [data-schedule='run']");
 
   const [notice] = await sentSince(before, 1);
-  expect(notice.text).toMatch(/成功 · 早餐.*沿用了第一段的音色.*抖音：已存草稿/s);
+  expect(notice.text).toMatch(/定时任务\] 早餐\n.*沿用了第一段的音色.*抖音：已存草稿/s);
   expect(await practice.paid()).toMatchObject({ video: 4, transcription: 1 });
   expect((await practice.films()).map(({ audios }) => audios > 0)).toEqual([false, true, true, true]);
   const { tasks } = JSON.parse(readFileSync(join(program.userData, "practice/state.json"), "utf8"));

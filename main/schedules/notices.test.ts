@@ -29,3 +29,20 @@ it.each<[string, Partial<ScheduleRun>, string]>([
   expect(notify).toHaveBeenCalledWith(expect.objectContaining({ body }));
   expect(tellChats).toHaveBeenCalledWith(expect.anything(), expect.stringContaining(body));
 });
+
+it.each([
+  ["succeeded", "", ""],
+  ["cancelled", "已取消", "⏹ 已取消 · "],
+  ["failed", "执行失败", "❌ 失败 · "],
+] as const)(
+  "the notice of a reminder does not say that its work is done: %s",
+  async (status, end, outcome) => {
+    const notify = vi.fn();
+    const tellChats = vi.fn(async (_wish: unknown, _text: string) => []);
+    const task = { name: "给客户回电话", notify: { desktop: "all" } } as ScheduledTask;
+    const run = { status, taskName: task.name, reply: "该给客户回电话了", error: "" } as ScheduleRun;
+    await createNotices({ notify, open: () => {}, tellChats })(task, run);
+    expect(notify.mock.calls[0][0].title).toBe(`定时任务「给客户回电话」${end}`);
+    expect(tellChats.mock.calls[0]![1].split("\n")[0]).toBe(`[Kelvo Design 定时任务] ${outcome}给客户回电话`);
+  },
+);

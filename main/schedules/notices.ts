@@ -28,6 +28,9 @@ const noticeOf = (run: ScheduleRun): ScheduleEvent => ({
   replySummary: run.reply,
 });
 
+/** A reminder that has come is no call that was made: what went well has no word of its own. */
+const ENDS: Partial<Record<ScheduleRun["status"], string>> = { failed: "执行失败", cancelled: "已取消" };
+
 /** Tells the user how a run ended, where the task wants it. Answers what could not be delivered. */
 export function createNotices({ notify, open, tellChats, send = sendWebhook }: NoticeOptions) {
   return async (task: ScheduledTask, run: ScheduleRun): Promise<string[]> => {
@@ -35,13 +38,13 @@ export function createNotices({ notify, open, tellChats, send = sendWebhook }: N
     const failed = run.status === "failed";
     if (desktop === "all" || (desktop === "error" && failed)) {
       notify({
-        title: `定时任务「${task.name}」${failed ? "执行失败" : run.status === "cancelled" ? "已取消" : "已完成"}`,
+        title: `定时任务「${task.name}」${ENDS[run.status] ?? ""}`,
         // Also a run that was stopped may have posted something by then.
         body: reasonOf(run) || run.reply || run.workspace,
         onClick: () => open(run.workspace),
       });
     }
-    const undelivered = await tellChats(task.notify, readableNotice(noticeOf(run)));
+    const undelivered = await tellChats(task.notify, readableNotice(noticeOf(run), true));
     if (!webhookEnabled) return undelivered;
     const sent = await send({
       url: webhookUrl,

@@ -65,11 +65,12 @@ function readable(event: ScheduleEvent) {
 
 const lines = (...all: (string | false)[]) => all.filter(Boolean).join("\n");
 
-/** The notice as plain text. */
-export function readableNotice(event: ScheduleEvent): string {
+/** The notice as plain text. `isPlain`: no word that it went well, as nothing is done yet when a reminder comes. */
+export function readableNotice(event: ScheduleEvent, isPlain = false): string {
   const { name, status, trigger, time, canvas, error, summary } = readable(event);
+  const outcome = isPlain && event.status === "succeeded" ? "" : `${status} · `;
   return lines(
-    `[Kelvo Design 定时任务] ${status} · ${name}`,
+    `[Kelvo Design 定时任务] ${outcome}${name}`,
     `触发方式：${trigger} | 耗时：${time}`,
     canvas && `目标画布：${canvas}`,
     error && `错误信息：${error}`,
