@@ -155,12 +155,12 @@ export function requestLongfilmScriptShots(
   { context = "", materials = "" } = {},
 ) {
   const count = scriptShotCount(total, modelMax);
-  // A model counts roughly, and no reader is even.
-  const room = Math.floor((0.9 * modelMax * script.length) / total);
+  // A model counts roughly, and no reader is even. Where the fewest segments will do, it needs no figure.
+  const room = count > Math.ceil(total / modelMax) && Math.floor((0.9 * modelMax * script.length) / total);
   const asked = [
     `成片总时长：${total} 秒`,
     `最多切成：${count} 段（按内容需要可以更少，不要为了凑段数把一句话单独拆出去）`,
-    `单段上限：${modelMax} 秒${count > 1 ? `，念得完大约 ${room} 个字符：line 比这更长，就在句子边界再分一段` : ""}`,
+    `单段上限：${modelMax} 秒${room ? `，念得完大约 ${room} 个字符：line 比这更长，就在句子边界再分一段` : ""}`,
     ...(context ? [`参考资料（只用来想画面，不念）：\n${context}`] : []),
     ...(materials ? [`用户接入的素材（不念）：\n${materials}`] : []),
     "文案：",

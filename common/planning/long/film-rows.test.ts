@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { PlanChatRequest } from "../../chat";
 import { directorBand } from "../../models/longfilm";
 import { samplesOf } from "./analysis";
 import { parseDirectorPlanJson } from "./director-plan";
@@ -384,6 +385,14 @@ test("each segment of a text has a picture of its own when its model keeps to wh
   }
   const { shots } = await scriptRows(script, 102, 15, await requestLongfilmScriptShots(ask, script, 102, 15));
   expect(repeatedRows(shots)).toEqual([]);
+});
+
+test("a short text is not divided where its sentences need no room: each segment pays for a first frame", async () => {
+  const script = "院子里的桂花开了满树，风一吹就落在晒匾里。".repeat(5);
+  expect((await scriptRows(script, 24, 15, null)).shots).toHaveLength(2);
+  const ask = vi.fn(async (_: PlanChatRequest) => ({ content: '{"shots":[{"line":"","prompt":"桂花"}]}' }));
+  await requestLongfilmScriptShots(ask, script, 24, 15);
+  expect(ask.mock.calls[0][0].message).toMatch(/最多切成：2 段.*\n单段上限：15 秒\n/);
 });
 
 test("the pictures of a script keep step with its reading, whose pauses its text does not tell", async () => {

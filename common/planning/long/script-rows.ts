@@ -15,11 +15,11 @@ export const LONGFILM_SCRIPT_MAX_CHARS = 2800;
 /** Only until it has been read. */
 export const longfilmScriptSeconds = (chars: number) => Math.max(4, Math.round(chars / 4.5));
 
-/** With room for segments that end at sentences: they are never as long as can be. */
+/** With room for segments that end at sentences: all but the last are up to a third shorter than can be. */
 export const scriptShotCount = (total: number, modelMax: number) =>
   longfilmSingleShot(total, modelMax)
     ? 1
-    : Math.ceil(total / Math.min((2 * modelMax) / 3, LONGFILM_SHOT_TARGET));
+    : Math.ceil(Math.max(total / Math.min(modelMax, LONGFILM_SHOT_TARGET), (1.5 * total) / modelMax - 0.5));
 
 /** Whole sentences in at most `count` beats. */
 export function splitScriptLocally(script: string, count: number): LongfilmBeat[] {

@@ -31,8 +31,8 @@ export function filmSpans(
     );
   }
   let reached = 0;
-  const spans = shots.slice(0, -1).map(({ minSec }, at) => {
-    const [begun, written = 0] = [reached, shots[at + 1].start];
+  const spans = shots.slice(0, -1).map(({ minSec, end }, at) => {
+    const [begun, written = 0] = [reached, shots[at + 1].start ?? end];
     reached = written > begun ? written : begun + Math.max(2.5, minSec);
     return Math.max(1.8, reached - begun);
   });

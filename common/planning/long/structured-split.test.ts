@@ -135,6 +135,7 @@ test.each([
   ["0-8秒，煮面。", "8-16秒，端碗。", "16-26秒，招手。", "26-38秒，道别。"],
   ["第1-8秒，煮面。", "第9-16秒，端碗。", "第17-26秒，招手。", "第27-38秒，道别。"],
   ["【0s-8s】煮面。", "【8s-16s】端碗。", "【16s-26s】招手。", "【26s-38s】道别。"],
+  ["0-8秒。煮面。", "8-16秒。端碗。", "16-26秒。招手。", "26-38秒。道别。"],
 ])("the times of a film are its shots', and stand in no segment: %s", (...shots) => {
   const prompt = shots.map((shot, at) => `[Shot ${at + 1}] ${shot}`).join("\n");
   const segments = splitStructuredPromptLocally({ prompt, target: 38, modelMax: 15 })!;
@@ -146,6 +147,12 @@ test.each([
   ]);
   const longer = splitStructuredPromptLocally({ prompt, target: 76, modelMax: 30 })!;
   expect(longer.map(({ seconds }) => seconds)).toEqual([16, 16, 20, 24]);
+});
+
+test("a shot is as long as is written also where the next has no time", () => {
+  const prompt = "[Shot 1] 0-8秒，煮面。 [Shot 2] 8-16秒，端碗。 [Shot 3] 16-26秒，招手。 [Shot 4] 道别。";
+  const segments = splitStructuredPromptLocally({ prompt, target: 38, modelMax: 15 })!;
+  expect(segments.map(({ seconds }) => seconds)).toEqual([8, 8, 10, 12]);
 });
 
 test.each([

@@ -32,7 +32,7 @@ const CLEAN_ENDING =
 const CLOCK_LEAD = /^At\s+((?:\d{1,2}:)?\d{1,2}:\d{2}(?:\.\d+)?)\s*[,，:：]?\s*/i;
 /** "8-16秒，", "【第8-16秒】"; 2-3秒后 is no time. */
 const STRETCH_LEAD =
-  /^[（(【[]?第?\s*([\d.]+)\s*(?:秒|s)?\s*[-–—~～至到]\s*第?([\d.]+)\s*(?:秒|s)(?!\p{L})\s*[）)】\]]?[\s,，:：、]*/iu;
+  /^[（(【[]?第?\s*([\d.]+)\s*(?:秒|s)?\s*[-–—~～至到]\s*第?([\d.]+)\s*(?:秒|s)(?!\p{L})\s*[）)】\]]?[\s,，:：、。]*/iu;
 /** Shots by their numbers in the whole film, as a rule in brackets. */
 const SHOTS = String.raw`\[Shot\s*\d+\](?:\s*[至\-–~到、,，]?\s*\[Shot\s*\d+\])*`;
 const BRACKETED_SHOTS = new RegExp(String.raw`[（(]\s*(?:仅?\s*出现[在于]\s*)?${SHOTS}\s*[）)]`, "gi");
