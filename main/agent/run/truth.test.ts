@@ -944,6 +944,29 @@ describe("a reply without work", () => {
   });
 });
 
+const LAYOUT = "标题放在上面三分之一，杯子占满下面，底色用奶油白，四周留出空来。".repeat(2);
+test.each<[string, string, string, Script?]>([
+  ["its user does not want yet", "先不生成图片，说说怎么排版", LAYOUT],
+  ["a skill's scripts have made", "帮我生成一张海报", LAYOUT, [{ kind: "delegate", brief: "做海报" }]],
+  ["depends on its user's answer", "帮我生成一张海报", `${LAYOUT}要用哪一句标题？`],
+])("nobody presses for a picture that %s", async (_, message, reply, before = []) => {
+  const codeAgent = { run: async () => ({ ok: true, status: "completed" }) } as never;
+  const tools = [paidTool(async () => done(), { name: "generate_image" })];
+  const flowFor = () => ({ leads: () => false, stage: () => ({ images: true }) });
+  const { run, requests } = startAgent({ tools, services: { flowFor } });
+  const input = { message, codeAgent, workspaceRoot: "/ours" };
+  expect((await run([...before, { reply }, { reply }], input)).reply).toBe(reply);
+  expect(requests).toHaveLength(before.length + 1);
+});
+
+test("what a model tells of itself is no answer to an order", async () => {
+  const itself = `你看到的是我的推理过程，不是最后的回答。${LAYOUT}`;
+  const { reply } = await startAgent().run([{ reply: itself }, { reply: LAYOUT }], {
+    message: "帮我写一份排版说明",
+  });
+  expect(reply).toBe(LAYOUT);
+});
+
 test.each([false, true])(
   "a text that was ordered on the canvas is sent there once when it stands in the reply, unattended: %s",
   async (unattended) => {
