@@ -42,13 +42,16 @@ test.each([
   },
 );
 
-test("a storyboard that its user has brought is filmed when they begin anew before anything was drawn", async () => {
-  const studio = openStudio();
-  const { card } = await bringStoryboard(studio);
-  const order = { skillId: "duanju-poxi", stepByStep: true, message: "产品：吸水巾。照画布上的分镜拍" };
-  await filmAgain(studio, card.id, order);
-  const last = await filmAgain(studio, card.id, { ...order, message: "照画布上的分镜拍，产品是吸水巾" });
-  await studio.resume(last);
-  expect(studio.canvas.of("table")).toHaveLength(1);
-  expect(studio.canvas.of("image").length).toBeGreaterThan(0);
-});
+test.each(["duanju-poxi", "duanju-daihuo", "xiju-daihuo"])(
+  "a storyboard that its user has brought is filmed by %s when they begin anew before anything was drawn",
+  async (skillId) => {
+    const studio = openStudio();
+    const { card } = await bringStoryboard(studio);
+    const order = { skillId, stepByStep: true, message: "产品：吸水巾。照画布上的分镜拍" };
+    await filmAgain(studio, card.id, order);
+    const last = await filmAgain(studio, card.id, { ...order, message: "照画布上的分镜拍，产品是吸水巾" });
+    await studio.resume(last);
+    expect(studio.canvas.of("table")).toHaveLength(1);
+    expect(studio.canvas.of("image").length).toBeGreaterThan(0);
+  },
+);

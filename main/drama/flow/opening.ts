@@ -90,7 +90,6 @@ function takeOver({ run, guard, goesOn, isChange, confirmedStage }: Production, 
   const how = `${howTo(guard.isDuanju)}改完简短回复即可。`;
   if (isChange) joinFilm(run, film, CHANGE_NOTE + HOW_WITH_CLIPS + how);
   else if (film.stopReason === "stage_pause" && !goesOn && confirmedStage === 0) {
-    guard.state.finishedStage = stageBefore(Number(film.nextStage));
     guard.state.stageQuestions.delete(guard.state.finishedStage);
     joinFilm(run, film, `用户还没有确认上一阶段，先不要进入下一阶段。请只按下面这条消息修改。${how}`);
   } else joinFilm(run, film);
@@ -132,6 +131,7 @@ export function openProduction(run: Run, meant: Meant): Production | undefined {
   });
   guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
   const from = film ?? input.resume ?? undefined;
+  if (from?.stopReason === "stage_pause") guard.state.finishedStage = stageBefore(Number(from.nextStage));
   if (!from) guard.state.saidBefore = saidBefore(run, staged, isNew && hasFilms(run));
   if (guard.state.filmSeconds.length === 0) {
     const texts = [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal];
@@ -164,7 +164,7 @@ export function openProduction(run: Run, meant: Meant): Production | undefined {
     guard,
     from,
     goesOn,
-    confirmedStage: agreesAfter ? stageBefore(Number(film.nextStage)) : 0,
+    confirmedStage: agreesAfter ? guard.state.finishedStage : 0,
     referenceBatch: 0,
     done: new Set(),
     isChange,
