@@ -4,6 +4,8 @@ import { createServer, type Socket } from "node:net";
 import { tryListen } from "./listen";
 
 const TRIES = 10;
+/** In the tables of Linux. */
+const ESTABLISHED = "01";
 
 /**
  * Listens on this machine alone, at the first free of the wanted ports. Takes both loopback addresses: browsers ask
@@ -28,17 +30,26 @@ export async function listenOnLoopback(server: Server, wanted: number[]): Promis
   throw Object.assign(new Error(`没有可用的端口（${problem}）`), { code: problem });
 }
 
-/** Whether no other user of this computer is at the other end. Only Linux tells, in its tables of connections. */
-export async function isFromUser({ remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
-  if (process.platform !== "linux") return true;
-  const [from, to] = [remotePort, localPort].map((port) => `:${port.toString(16).padStart(4, "0")}`);
+/** All connections of this computer. Only Linux has such tables. */
+async function connections() {
   const tables = ["tcp", "tcp6"].map((name) => readFile(`/proc/net/${name}`, "latin1").catch(() => ""));
-  const ends = (await Promise.all(tables)).flatMap((table) =>
-    table.split("\n").map((line) => line.trim().toLowerCase().split(/\s+/)),
-  );
+  const rows = (await Promise.all(tables)).flatMap((table) => table.split("\n").slice(1, -1));
+  return rows.map((row) => {
+    const [, near, far, state, , , , user] = row.trim().toLowerCase().split(/\s+/);
+    return { near, far, state, user };
+  });
+}
+
+/** Whether the connection still stands and, as far as the system tells, no other user is at its other end. */
+export async function isFromUser({ readyState, remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+  const all = await connections();
+  if (all.length === 0) return readyState === "open";
+  const [from, to] = [remotePort, localPort].map((port) => `:${port.toString(16).padStart(4, "0")}`);
+  const theirs = all.filter(({ near, far }) => near.endsWith(from) && far.endsWith(to));
   // The system's own user may do everything anyway, and passes on what comes from outside a virtual machine.
   const users = ["0", String(process.getuid?.())];
-  return ends
-    .filter(([, local, remote]) => local?.endsWith(from) && remote.endsWith(to))
-    .every(([, , , , , , , user]) => users.includes(user));
+  if (!theirs.every(({ user }) => users.includes(user))) return false;
+  // An end that has been closed is nobody's in these tables, so ours must still be open afterwards.
+  const isOurs = ({ near, far }: (typeof all)[number]) => near.endsWith(to) && far.endsWith(from);
+  return (await connections()).some((one) => isOurs(one) && one.state === ESTABLISHED);
 }

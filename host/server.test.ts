@@ -61,21 +61,47 @@ test("only who carries the key gets an answer, and only under our own names", as
   expect((await request(named("main"), { cookie })).statusCode).toBe(200);
 
   const { pathname, search } = new URL(server.keyedAddress("main"));
-  const traded = await request(named("main"), {}, pathname + search);
-  expect(traded.headers.location).toBe("/");
-  expect(traded.headers["set-cookie"]?.[0]).toMatch(/HttpOnly; SameSite=Strict/);
+  const admitted = await request(named("main"), {}, pathname + search);
+  expect(admitted.headers["set-cookie"]?.[0]).toMatch(/HttpOnly; SameSite=Strict/);
+});
+
+test("the cookie of a user's own browser, which any port of ours gets to see, opens pages but no channel", async () => {
+  const { pathname, search, searchParams } = new URL(server.keyedAddress("main"));
+  const { headers } = await request(named("main"), {}, pathname + search);
+  const stolen = { cookie: headers["set-cookie"]![0].split(";")[0] };
+  const upload = "/__host/file/00000000-0000-4000-8000-000000000002/film.mp4";
+  expect((await request(named("main"), stolen)).statusCode).toBe(200);
+  expect(await call(named("main"), named("main"), stolen)).toBe("refused");
+  expect((await request(named("main"), stolen, upload, "PUT")).statusCode).toBe(403);
+
+  const [shown, answered] = searchParams.get("key")!.split(".");
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/__host/socket?half=${shown}`, {
+    origin: `http://${named("main")}`,
+    headers: { host: named("main") },
+  });
+  expect(await new Promise((resolve) => socket.once("message", (data) => resolve(String(data))))).toBe(
+    answered,
+  );
+  socket.close();
 });
 
 test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
-  "another user of the computer, who reads the tab's address before the browser has opened it, gets nothing",
+  "another user of the computer, who reads the tab's address before the browser has opened it, cannot use it up",
   async () => {
     const { pathname, search } = new URL(server.addressForOnce("main"));
     const where = { host: "127.0.0.1", port: server.port, path: pathname + search };
     const asked = JSON.stringify({ ...where, headers: { host: named("main") } });
-    const script = `require("http").get(${asked}, (reply) => { console.log(reply.resume().statusCode); })`;
-    const other = await promisify(execFile)(process.execPath, ["-e", script], { uid: 65534, cwd: "/" });
-    expect(other.stdout.trim()).toBe("403");
-    expect((await request(named("main"), {}, pathname + search)).statusCode).toBe(303);
+    const other = (script: string) =>
+      promisify(execFile)(process.execPath, ["-e", script], { uid: 65534, cwd: "/" });
+    const told = await other(
+      `require("http").get(${asked}, (reply) => { console.log(reply.resume().statusCode); })`,
+    );
+    expect(told.stdout.trim()).toBe("403");
+    // The system names no user for an end that is closed.
+    await other(
+      `const sent = require("http").get(${asked}).on("error", () => {}); sent.on("finish", () => sent.destroy())`,
+    );
+    expect((await request(named("main"), {}, pathname + search)).statusCode).toBe(200);
   },
 );
 

@@ -53,6 +53,7 @@ const TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
+const forbidden = () => new Response("Forbidden", { status: 403 });
 const badRequest = () => new Response("Bad request", { status: 400 });
 /** The system's words for what cannot be the name of a file. */
 const NO_NAME = ["ERR_INVALID_ARG_VALUE", "ENAMETOOLONG", "EINVAL", "ENOENT"];
@@ -89,7 +90,12 @@ export async function serveFolder(folder: string, request: Request): Promise<Res
 export async function startServer(options: ServerOptions): Promise<HostServer> {
   const { domain, dataDir, wireDir } = options;
   const newKey = () => randomBytes(32).toString("base64url");
-  const key = newKey();
+  // A page shows the first half, and talks only to who answers with the other.
+  const halves = [newKey(), newKey()];
+  const key = halves.join(".");
+  // The cookie of a browser that the host does not drive. Cookies know no ports, so whoever listens at another one may
+  // be handed it: it opens pages and media, and no channels.
+  const pass = newKey();
   const keysForOnce = new Set<string>();
   const schemes = new Map<string, SchemeHandler>();
   const origins = new Map<string, SchemeHandler>();
@@ -122,10 +128,9 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   }
 
   const cookieName = `host-${port}`;
-  const keyBytes = Buffer.from(key);
-  function matches(given: string): boolean {
-    const bytes = Buffer.from(given);
-    return bytes.length === keyBytes.length && timingSafeEqual(bytes, keyBytes);
+  function matches(given: string, secret: string): boolean {
+    const [bytes, wanted] = [Buffer.from(given), Buffer.from(secret)];
+    return bytes.length === wanted.length && timingSafeEqual(bytes, wanted);
   }
 
   /** `a.kelvo-media` for `a.kelvo-media.<domain>`; undefined for a name that is not ours. */
@@ -171,12 +176,15 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     headers.set("content-security-policy", policy.replaceAll(`.${domain}:*`, `.${domain}:${port}`));
   }
 
-  function allowed(request: IncomingMessage): boolean {
+  function carries(request: IncomingMessage, secret: string): boolean {
     const cookies = (request.headers.cookie ?? "").split(/;\s*/);
     return cookies.some(
-      (cookie) => cookie.startsWith(`${cookieName}=`) && matches(cookie.slice(cookieName.length + 1)),
+      (cookie) => cookie.startsWith(`${cookieName}=`) && matches(cookie.slice(cookieName.length + 1), secret),
     );
   }
+  const showsHalf = (url: URL) => matches(url.searchParams.get("half") ?? "", halves[0]);
+  /** Whether it comes from a page of ours, and not only from a browser that has shown one. */
+  const isFromPage = (request: IncomingMessage, url: URL) => carries(request, key) || showsHalf(url);
 
   /** Whoever reads the command line may be faster than the browser. */
   const usesUp = async (given: string, { socket }: IncomingMessage) =>
@@ -213,10 +221,10 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
   }
 
   /** Every page of a window gets its end of the channels before its own scripts. */
-  async function withWire(response: Response, url: URL): Promise<Response> {
+  async function withWire(response: Response, url: URL, toKeep?: string): Promise<Response> {
     if (!response.headers.get("content-type")?.startsWith("text/html")) return response;
     wireVersion ??= readVersion();
-    const config = JSON.stringify({ picked, window: url.searchParams.get("window") ?? "" })
+    const config = JSON.stringify({ picked, window: url.searchParams.get("window") ?? "", key: toKeep })
       .replace(/&/g, "&amp;")
       .replace(/'/g, "&#39;");
     // Browsers offer to translate a page that is not in their own language.
@@ -228,32 +236,39 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     return new Response(html, { status: response.status, headers });
   }
 
+  /** The page for whoever shows the key in its address: the page itself keeps the key, its browser gets the pass. */
+  async function admit(page: SchemeHandler, url: URL, given: string, request: IncomingMessage) {
+    url.searchParams.delete("key");
+    const reply = await withWire(await page(new Request(url)), url, key);
+    // Only now: whoever reloads a page that is long in coming shows the same address again.
+    if (!matches(given, key) && !(await usesUp(given, request))) {
+      await reply.body?.cancel();
+      return forbidden();
+    }
+    reply.headers.set(
+      "set-cookie",
+      `${cookieName}=${pass}; Domain=${domain}; Path=/; HttpOnly; SameSite=Strict`,
+    );
+    reply.headers.set("cache-control", "no-store");
+    return reply;
+  }
+
   async function answer(request: IncomingMessage): Promise<Response> {
     const origin = originOf(request);
-    if (origin === undefined) return new Response("Forbidden", { status: 403 });
+    if (origin === undefined) return forbidden();
     const url = addressOf(request);
     if (!url) return badRequest();
     const here = () => url.pathname.replace(/^\/+/, "/") + url.search;
-    const given = url.searchParams.get("key");
-    if (given !== null && (matches(given) || (await usesUp(given, request)))) {
-      url.searchParams.delete("key");
-      return new Response(null, {
-        status: 303,
-        headers: {
-          location: here(),
-          "set-cookie": `${cookieName}=${key}; Domain=${domain}; Path=/; HttpOnly; SameSite=Strict`,
-          "cache-control": "no-store",
-        },
-      });
-    }
-    if (!allowed(request)) {
+    const page = origins.get(origin);
+    const given = url.searchParams.get("key") ?? "";
+    if (page && (matches(given, key) || keysForOnce.has(given))) return admit(page, url, given, request);
+    if (!carries(request, pass) && !carries(request, key)) {
       const wait = stranger(url.searchParams.get("window") ?? "");
-      if (!wait) return new Response("Forbidden", { status: 403 });
+      if (!wait) return forbidden();
       await wait;
       return new Response(null, { status: 303, headers: { location: here() } });
     }
 
-    const page = origins.get(origin);
     const [, script] = url.pathname.match(/^\/__host(\/(?:wire|frame)\.js)$/) ?? [];
     if (script) {
       const file = await serveFolder(wireDir, new Request(new URL(script, url)));
@@ -261,6 +276,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
       return file;
     }
     if (url.pathname.startsWith("/__host/file/") && request.method === "PUT" && page) {
+      if (!isFromPage(request, url)) return forbidden();
       return receiveFile(url.pathname.slice("/__host/file/".length), request);
     }
     const bodyless = request.method === "GET" || request.method === "HEAD";
@@ -317,7 +333,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     const url = addressOf(request);
     // A picture that holds a script is a page too when somebody opens it.
     const isPage = origin !== undefined && origins.has(origin);
-    if (!isPage || !sameOrigin || !url || !allowed(request)) {
+    if (!isPage || !sameOrigin || !url || !isFromPage(request, url)) {
       // Nobody else looks after this connection any more, and one that stays open keeps the program from ending.
       socket.on("error", () => undefined);
       socket.end("HTTP/1.1 403 Forbidden\r\n\r\n", () => socket.destroy());
@@ -328,6 +344,7 @@ export async function startServer(options: ServerOptions): Promise<HostServer> {
     sockets ??= openSockets();
     void sockets.then((ready) =>
       ready.handleUpgrade(request, socket, head, (opened) => {
+        if (showsHalf(url)) opened.send(halves[1]);
         for (const listener of socketListeners) listener(opened, origin, window);
       }),
     );

@@ -44,9 +44,9 @@ test.runIf(process.platform === "linux").each([
       const where = { host: "127.0.0.1", port: host.server.port, path: pathname + search };
       request({ ...where, headers: { host: name } }, (reply) => resolve(reply.resume().statusCode)).end();
     });
-  expect([await answer(), await answer()]).toEqual([303, 403]);
-
   host.server.handleOrigin("main", () => new Response());
+  expect([await answer(), await answer()]).toEqual([200, 403]);
+
   const { name: key, value } = host.server.cookie();
   const told: string[] = [];
   const connect = async (query = "") => {

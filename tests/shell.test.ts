@@ -42,7 +42,7 @@ test("a wish becomes a canvas that the library still has after a restart, in the
   const again = await program.page();
   expect(await again.evaluate(() => document.documentElement.dataset.theme)).toBe(theme);
   // The page's own list may be gone; the store on disk brings the project back.
-  await again.evaluate(() => localStorage.clear());
+  await again.evaluate(() => localStorage.removeItem("kelvo-projects-v1"));
   await again.reload();
   await again.click("[data-route='projects']");
   await again.waitForSelector(".card-name");

@@ -3,6 +3,8 @@ interface Options {
   picked: string;
   /** Asks the host for the path of a file that is held here; empty when it cannot tell. */
   realPath(token: string): Promise<string>;
+  /** The address to which a copy is sent. */
+  keyed(path: string): URL;
 }
 
 const inJson = (text: string) => JSON.stringify(text).slice(1, -1);
@@ -23,17 +25,21 @@ function shortened(name: string): string {
  * stand-in, which every message to the main process carries as the true path: a message that names a file
  * waits until its path is known, or its copy has arrived.
  */
-export function createPickedFiles({ picked, realPath }: Options) {
+export function createPickedFiles({ picked, realPath, keyed }: Options) {
   const standIns = new WeakMap<File, string>();
   const held = new Map<string, File>();
   const settling = new Map<string, Promise<unknown>>();
   const real = new Map<string, string>();
 
   async function settle(token: string, standIn: string, name: string, file: File) {
-    const path = await realPath(token).catch(() => "");
+    // Without an answer nobody knows who would get the copy.
+    const path = await realPath(token);
     held.delete(token);
     if (path) real.set(inJson(standIn), inJson(path));
-    else await fetch(`/__host/file/${token}/${encodeURIComponent(name)}`, { method: "PUT", body: file });
+    else {
+      const address = keyed(`/__host/file/${token}/${encodeURIComponent(name)}`);
+      await fetch(address, { method: "PUT", body: file });
+    }
   }
 
   return {

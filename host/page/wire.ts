@@ -31,17 +31,46 @@ interface Waiting {
 const config = JSON.parse(document.currentScript?.dataset.host ?? "{}") as {
   picked?: string;
   window?: string;
+  key?: string;
 };
+
+/** Where a tab keeps the key: storage knows ports, as cookies do not. After another start all tabs find the new one. */
+const KEY = "host-key";
+const { key = "" } = config;
+if (key) {
+  const address = new URL(location.href);
+  address.searchParams.delete("key");
+  history.replaceState(null, "", address);
+  try {
+    localStorage.setItem(KEY, key);
+  } catch {
+    // It is full. This page knows the key until it is loaded again.
+  }
+}
+/** What the tab shows, and what only the program can answer. */
+const halves = () => (localStorage.getItem(KEY) ?? key).split(".");
+
+/** An address that only pages of ours may ask for. */
+function keyed(path: string): URL {
+  const address = new URL(path, location.href);
+  if (config.window) address.searchParams.set("window", config.window);
+  else address.searchParams.set("half", halves()[0]);
+  return address;
+}
 const waiting = new Map<number, Waiting>();
 const listeners = new Map<string, Set<(payload: Carried) => void>>();
 const closing: (() => unknown)[] = [];
 const following: Promise<unknown>[] = [];
 const files = createPickedFiles({
   picked: config.picked ?? "",
-  realPath: async (token) => (config.window ? call(FILE_PATH, { token }) : ""),
+  realPath: (token) => call(FILE_PATH, { token }),
+  keyed,
 });
 
 let socket: WebSocket;
+/** The program is at the other end. Once it has ended, its port may be anybody's. */
+let isOurs = false;
+const isOpen = () => isOurs && socket.readyState === WebSocket.OPEN;
 let queue: Carried[] = [];
 /** Events for a page whose own scripts have not run yet, and which nobody could hear. */
 let early: Carried[] | null = [];
@@ -49,16 +78,18 @@ let counter = 0;
 let hasBeenOpen = false;
 const caller = createCaller((watched) => {
   // A later connection begins with the state of its own time.
-  if (socket.readyState === WebSocket.OPEN) send({ watched });
+  if (isOpen()) send({ watched });
 });
 
 function connect() {
-  const address = new URL("/__host/socket", location.href);
+  const address = keyed("/__host/socket");
   address.protocol = "ws:";
-  address.search = config.window ? `?window=${config.window}` : "";
+  const [, answer] = halves();
   socket = new WebSocket(address);
   socket.binaryType = "arraybuffer";
-  socket.onopen = () => {
+  isOurs = false;
+  function begin() {
+    isOurs = true;
     const held = queue;
     queue = [];
     caller.report();
@@ -66,8 +97,14 @@ function connect() {
     // No event of the time between has arrived.
     if (hasBeenOpen) tell({ event: "host:reconnected" });
     hasBeenOpen = true;
+  }
+  // A window of the host has no other end: its browser leads there alone, and ends with the program.
+  if (config.window) socket.onopen = begin;
+  socket.onmessage = ({ data }) => {
+    if (isOurs) void receive(decode(data));
+    else if (data === answer) begin();
+    else socket.close();
   };
-  socket.onmessage = ({ data }) => receive(decode(data));
   socket.onclose = () => {
     for (const one of waiting.values()) {
       // No answer, so no code either. What has arrived there goes on; its caller may ask what became of it.
@@ -123,7 +160,7 @@ function send(message: Carried) {
   const text = () => JSON.stringify(message, (_, value) => (isBytes(value) ? null : value));
   const missing = files.missing(text);
   if (missing) void missing.then(() => send(message));
-  else if (socket.readyState === WebSocket.OPEN) socket.send(encode(message, files.truePaths));
+  else if (isOpen()) socket.send(encode(message, files.truePaths));
   else queue.push(message);
 }
 
