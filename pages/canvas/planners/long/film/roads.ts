@@ -52,17 +52,15 @@ interface Planning extends Pick<GroupWork, "project" | "tell"> {
 type Road = (planning: Planning, draft: LongfilmDraft) => Promise<PlannedFilm | undefined>;
 
 /** The photos of people whose names they do not bear: whoever plans the film gets to see them. */
-function photosOf(canvas: Canvas, draft: LongfilmDraft, before?: StoryBible): PromptSlot[] {
+function photosOf(canvas: Canvas, draft: LongfilmDraft): PromptSlot[] {
   const { node, prompt, context = [] } = draft;
-  const names = before?.characters.map(({ name }) => name) ?? [];
   const slots = canvas.promptRefSlots(node);
   // Its mention tells who is there, unless a phone has numbered the photo.
   const told = replaceMarkers(prompt, (id) => {
     const { name = "" } = slots.find(({ refId }) => refId === id) ?? {};
     return /\d/.test(name) ? "" : name;
   });
-  const text = [told, ...context, ...names].join("\n");
-  const unnamed = unnamedIn(text, picturesInOrder(draft)).map(({ id }) => id);
+  const unnamed = unnamedIn([told, ...context].join("\n"), picturesInOrder(draft)).map(({ id }) => id);
   return slots.filter(({ refId }) => unnamed.includes(refId));
 }
 
@@ -164,7 +162,7 @@ async function withRecurringPeople<One extends Row>(
   const written = rows.map(({ prompt = "" }) =>
     replaceMarkers(prompt, (refId, token) => (labelOf(refId) ? `@${labelOf(refId)}` : token)),
   );
-  const ask = asking(canvas, "planChat", photosOf(canvas, draft, before));
+  const ask = asking(canvas, "planChat", photosOf(canvas, draft));
   const plan = await requestLongfilmPeople(ask, written, knownOf(slots, before)).catch((error) =>
     canvas.toast(`没认出片里有谁，没有参考图的人在各段里可能不是同一个：${friendlyMessage(error)}`, "alert"),
   );
@@ -226,9 +224,8 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
     const text = canvas.promptTextForModel({ ...draft.node, prompt }) || prompt;
-    const before = bibleToKeep(canvas, draft);
-    const idea = withContext([text, ...knownOf(slots, before)].join("\n"), draft);
-    const ask = asking(canvas, "planChat", photosOf(canvas, draft, before));
+    const idea = withContext([text, ...knownOf(slots, bibleToKeep(canvas, draft))].join("\n"), draft);
+    const ask = asking(canvas, "planChat", photosOf(canvas, draft));
     const directed = await requestLongfilmShots(ask, { ...film, idea }).catch((error) =>
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
