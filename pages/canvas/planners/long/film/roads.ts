@@ -69,7 +69,7 @@ const REFUSALS = [400, 404, 413, 415, 422];
 
 /** Not every model can see: with photos one that can is asked. Where it takes none, the film is planned without. */
 const asking =
-  ({ bridge, ui }: Canvas, way: "chat" | "planChat", photos: PromptSlot[] = [], told = PHOTOS): Ask =>
+  ({ bridge, ui }: Canvas, way: "chat" | "planChat", photos: PromptSlot[] = []): Ask =>
   async (request) => {
     if (!bridge) throw new Error("当前环境没有对话能力");
     const blind = () => bridge.mirabo[way](request);
@@ -78,7 +78,7 @@ const asking =
         ...request,
         model: LONGFORM_PLANNER_MODEL,
         pictures: photos.map(({ label, src }) => ({ label, src })),
-        message: `${told}\n\n${request.message}`,
+        message: `${PHOTOS}\n\n${request.message}`,
       });
     const answer =
       photos.length === 0
@@ -328,10 +328,10 @@ const referenceRoad: Road = async (planning, draft) => {
   const slots = canvas.promptRefSlots(node).filter(({ kind }) => kind !== "video");
   const photos = photosOf(canvas, draft);
   const described = await requestLongfilmRefShots(
-    asking(canvas, "chat", photos, REF_PHOTOS),
+    asking(canvas, "chat", photos),
     withContext(told, draft),
     plan,
-    slots.map(toldOf).join("\n"),
+    [...slots.map(toldOf), ...(photos.length > 0 ? [REF_PHOTOS] : [])].join("\n"),
   ).catch(() => {
     canvas.toast("分镜描述没生成出来，先用你的创意兜底", "alert");
     return { beats: [], materials: {} };
