@@ -43,7 +43,7 @@ const partsOf = (parts: string) =>
     .flatMap((shots, clip) =>
       [...shots].map((shot, at) => [
         `Shot ${clip}${at}｜${clip}–9s`,
-        `Clip${clip + 1}｜${shot}`,
+        `Clip${clip + 1}｜${"起承转合"[clip]}`,
         `${shot}，接Shot ${clip}`,
       ]),
     );

@@ -32,8 +32,8 @@ const LOST = 100;
 
 const clipsIn = (rows: readonly string[][]) => [...new Set(rows.map(extractRowClipNumber))].filter(Boolean);
 
-/** What a shot tells, wherever it stands in its film: without all numbers and times. */
-const shotIn = ([, ...cells]: string[]) =>
+/** What a shot tells, wherever it stands in its film: without all numbers and times, and what its part is there. */
+const shotIn = ([, , ...cells]: string[]) =>
   cells
     .map((cell) => cell.replace(/\d+(?:\.\d+)?/g, ""))
     .filter(Boolean)
