@@ -21,7 +21,7 @@ import { takeGiven } from "./given";
 import { takeLength } from "./length";
 import { forgetLostPictures } from "./lost";
 import { preloadDuanjuDocs, preloadUnread, requirePapers } from "./papers";
-import { handoffMessage, stagePauseAt } from "./pauses";
+import { handoffMessage, pendingStagePauseTarget, stagePauseAt } from "./pauses";
 import { frameNotice, isFirst, type Production } from "./production";
 import { outdatedNote, takeRedrawn, takeRedrawnByHand } from "./redrawn";
 import { renumber } from "./renumber";
@@ -150,7 +150,7 @@ export async function afterChange(production: Production, words: string) {
   const { run, isRevised, triesAgain } = production;
   if (production.confirmedStage === 4 && !madeAnything(run, run.passedOn)) {
     takeBackYes(production);
-    const pause = stagePauseAt(production, 6, words);
+    const pause = stagePauseAt(production, pendingStagePauseTarget(production), words);
     if (pause) return { end: { ...pause, waitsForWord: true } };
   }
   const isDue = isConfirmed(production) || hostAsks(production);
