@@ -18,15 +18,24 @@ test.each([
   expect(studio.canvas.of("video")).toMatchObject([{ reference_node_ids: [(isFrame ? fresh : old)!.id] }]);
 });
 
-test("a film whose story has become its user's goes by its new title, which no other film's frame gets", async () => {
+test("a film whose story has become its user's goes by its new title, also when its first frame gets another", async () => {
   const studio = openStudio();
-  const title = "@图1_财神首帧《舅舅的夜路》";
-  for (const message of ["做一条 15 秒的，送给跑夜车的舅舅", "再做一条 15 秒的，送给跑夜车的舅舅"]) {
-    const steps = [{ tool: "generate_image", args: { title, prompt: "驾驶室里的财神像", ratio: "9:16" } }];
+  const [frame, title] = ["@图1_财神首帧", "舅舅的夜路"];
+  for (const [message, story] of [
+    ["做一条 15 秒的，送给跑夜车的舅舅", `《${title}》`],
+    ["改成送给姑姑", "《姑姑的夜路》"],
+    ["首帧里的光线暖一点", ""],
+    ["再做一条 15 秒的，送给跑夜车的舅舅", `《${title}》`],
+  ]) {
+    const args = { title: frame + story, prompt: "驾驶室里的财神像", ratio: "9:16" };
+    const steps = [{ tool: "generate_image", args }];
     studio.prompter = ({ text }) => (text.includes("recentIdeasToAvoid") ? undefined : steps.shift());
     await studio.run({ skillId: "caishen-laicai", message });
   }
-  const [first, second] = studio.canvas.of("image").map((picture) => picture.title);
-  expect([first, second]).toEqual([title, expect.stringMatching(/^@图1_财神首帧《舅舅的夜路》_./)]);
-  expect(studio.readings.at(-1)!.text).toContain("A. 《舅舅的夜路》（第 1 部");
+  const pictures = studio.canvas.of("image");
+  const titles = pictures.map((picture) => picture.title);
+  const own = `${frame}_${title}`;
+  expect(titles).toEqual([own, own, own, expect.not.stringContaining(title)]);
+  expect(studio.canvas.of("video")[0]).toMatchObject({ reference_node_ids: [pictures[2]!.id] });
+  expect(studio.readings.at(-1)!.text).toContain(`A. 《${title}》（第 1 部`);
 });

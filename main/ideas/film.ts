@@ -35,18 +35,19 @@ export function onFilm(
     if (id) pictures.set(title, id);
     parts.add(title);
   }
-  /** A story that follows its user is no longer the card's. Its model writes the new title behind that of the first frame. */
-  function nameFilm(frame: string) {
-    const [, title] = /《(.+)》$/.exec(frame) ?? [];
+  /** A story that follows its user is no longer the card's. */
+  function nameFilm(title: string) {
     const card = fieldsOf(ideaOf());
     const isBegun = [...pictures.keys()].some((known) => known.includes(asText(card.title)));
     const isTaken = leftBefore(run).some((film) => filmOf(film)?.title === title);
-    if (title && !isChange && !isBegun && !isTaken) card.title = title;
+    if (!isChange && !isBegun && !isTaken) card.title = title;
   }
   /** Skills call all first frames alike, and on the canvas one would take the place of another film's. */
   function nameFrame({ args }: RequestedCall) {
-    const title = asText(args.title);
-    nameFilm(title);
+    const given = asText(args.title);
+    // Behind the frame's title its model writes that of the story; drawn anew, it may have another or none.
+    const [, title = given, story] = (!pictures.has(given) && /^(@?图\s*\d.*)《(.+)》$/.exec(given)) || [];
+    if (story) nameFilm(story);
     const idea = asText(at(ideaOf(), "title"));
     // Models shorten the title of a frame that they draw anew. Another word behind the number tells of another picture.
     const [, number] = /^@?图\s*(\d+)(?:[_\s]*首帧)?$/.exec(title.replace(`_${idea}`, "")) ?? [];
