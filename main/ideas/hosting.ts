@@ -139,7 +139,7 @@ export async function tooDearNote(
   const total = hundredths(sum(prices.map(Number)));
   const left = hundredths(limit.maxCredits - state.toolCredits);
   return total > left
-    ? `\n首帧和视频共约 ${total} 点，这条消息只能花 ${left} 点：对方还不知道的，先不要画，照补充规则告诉对方。`
+    ? `\n首帧和视频共约 ${total} 点：超过补充规则里的上限、对方还不知道的，先不要画，照那里说的告诉对方。`
     : "";
 }
 

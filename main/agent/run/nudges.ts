@@ -252,7 +252,7 @@ export async function correction(
   // A push needs a step in which it can be followed.
   if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
   // What is too dear for a message is the user's to decide.
-  if (input.channelContext && others === 0 && namesChatLimit(reply)) return "";
+  if (input.channelContext && others === 0 && !isPromise && namesChatLimit(reply)) return "";
   const asks = asksForAction(run);
   const hasNextStep = asks && !!run.flow?.stage?.()?.nextStep;
   // Who was told and says it again means it.

@@ -430,13 +430,16 @@ describe("a reply without work", () => {
     expect(requests).toHaveLength(1 + times);
   });
 
-  test("goes back from a chat, too, where somebody waits for it", async () => {
-    const { run, requests } = startAgent();
-    const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
-    const promise = { reply: "好的，我来去水印，请稍等。", done: false };
-    await run([promise, promise], { message: "把这个视频去水印", unattended: true, channelContext });
-    expect(requests).toHaveLength(2);
-  });
+  test.each(["好的，我来去水印，请稍等。", "大约 9 点，没有超过每条消息的积分上限，我这就做。"])(
+    "goes back from a chat, too, where somebody waits for it: %s",
+    async (reply) => {
+      const { run, requests } = startAgent();
+      const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+      const promise = { reply, done: false };
+      await run([promise, promise], { message: "把这个视频去水印", unattended: true, channelContext });
+      expect(requests).toHaveLength(2);
+    },
+  );
 
   const LATER = "我这就来画，做好后发布，请稍等。";
   const POSTER = "画一张生煎包海报发到抖音";
