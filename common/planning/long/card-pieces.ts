@@ -159,7 +159,7 @@ export function piecesOnCard(
   const isOwn = !record.written || (isLaidOut(prompt) && ((record.structured && !isAmong) || hasGotFields));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
   let parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
-  const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was, now);
+  const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was.trim(), now);
   // What the program had said around the pieces does not stand there any more.
   const isAnew = !isOwn && !hasFields(prompt) && (record.structured || parts.some(isGone));
   if (isAnew) parts = partsAnew(withoutDirectives(prompt), looks);
@@ -183,7 +183,8 @@ export function piecesOnCard(
 
   // Whoever exchanges somebody may do so wherever their name stands.
   const names = people.toSorted((a, b) => b.length - a.length).map(escapeRegExp);
-  const nameless = (text: string) => text.replace(new RegExp(names.join("|") || "(?!)", "g"), "\0");
+  const nameless = (text: string) =>
+    cleanText(text).replace(new RegExp(names.join("|") || "(?!)", "g"), "\0");
   const isTypedIn = ({ kind, was, now }: Part) => !kind && nameless(was) !== nameless(now);
   const isAround = (part: Part, at: number) => {
     // What is typed before the looks begins what happens.

@@ -188,10 +188,11 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
   if (card.longfilmSceneAnchor) card.longfilmTold = place;
 }
 
-/** It knows nothing of the shot's people and words before it. */
+/** It knows nothing of the shot's people and words before it; one that was ordered here, nothing of words typed since. */
 function noteFrame(canvas: Canvas, frame: CanvasNode) {
   const shot = shotOf(canvas, frame);
-  const of = shot && isUsersPrompt(shot) ? shot.prompt : undefined;
+  const isOrdered = canvas.generationTasks.has(frame.id);
+  const of = shot && isUsersPrompt(shot) && !isOrdered ? shot.prompt : undefined;
   if (frame.longfilmFrame)
     frame.longfilmFrame = { ...frame.longfilmFrame, shows: undefined, begins: undefined, of };
 }

@@ -104,8 +104,9 @@ function retellFrame(
   const cast = isRecast ? recast(canvas, group, shot, frame, was) : undefined;
   // Its picture is there until it is drawn anew.
   if (frame?.longfilmFrame && isShotReady(frame)) {
-    const { shows = cast && had.people, begins = shownBefore, of } = frame.longfilmFrame;
-    const told = start !== undefined && { begins: start && of !== shot.prompt ? begins : undefined };
+    const isForThis = frame.longfilmFrame.of === shot.prompt;
+    const { shows = isForThis ? undefined : cast && had.people, begins = shownBefore } = frame.longfilmFrame;
+    const told = start !== undefined && { begins: start && !isForThis ? begins : undefined };
     frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
   }
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};

@@ -303,16 +303,36 @@ test("a segment of a film without people is only asked about for its first frame
   expect(canvas.nodeById(film.id)!.longform!.storyBible?.characters).toEqual([]);
 });
 
-test("a picture that was put on a first frame since its shot was changed begins it as it is written", async () => {
+test.each([
+  ["林夏", "深夜大雪里，林夏看报"],
+  ["老周", "老周看报"],
+])("a picture that was put on a first frame since %s came begins it as it is written", async (who, words) => {
   const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
-  answers.push(reads(["林夏"], {}, true));
-  change("林夏看报", "深夜大雪里，林夏看报");
+  answers.push(reads([who], {}, true));
+  change("林夏看报", words);
   const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
   edit(canvas, () => canvas.putMedium(frame, { src: "kelvo-media://media/night.png" }));
-  expect(await ways.alone()).toBe("");
-  change("深夜大雪里", "正午的海边");
+  expect(await ways.alone()).not.toContain("开头还是");
+  answers.push(reads([who], {}, true));
+  change(words, `正午的海边，${who}看报`);
   expect(await ways.alone()).toContain("开头还是原来的画面");
+});
+
+test("what is typed at the end of an ordered card, or while its first frame is drawn, is no part of that picture", async () => {
+  const { answers, asked, canvas, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  const mirabo = canvas.bridge!.mirabo;
+  const { image } = mirabo;
+  mirabo.image = (request) => {
+    edit(canvas, () => void (canvas.nodeById(shot.id)!.prompt += " 深夜，大雪"));
+    return image(request);
+  };
+  await order(frame.id);
+  answers.push(reads(["林夏"], {}, true));
+  expect(await ways.alone()).toContain("开头还是原来的画面");
+  expect(asked.at(-1)).toMatch(/改之前：\n林夏看报\n改之后：\n林夏看报 深夜，大雪\n/);
 });
 
 test("a run tells before it is paid that a failed clip would begin with whoever was there before", async () => {

@@ -19,7 +19,7 @@ import {
   longShotById,
   peopleListed,
 } from "../group";
-import { changeOn, isUsersPrompt } from "./own-words";
+import { changeOn, isUsersPrompt, piecesOn } from "./own-words";
 
 /** An agent that orders a clip waits no longer than 20 seconds. */
 const LONGEST_MS = 10_000;
@@ -55,7 +55,9 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
   if (isShotRunning(canvas, shot) || present?.of === prompt) return [];
   if (!isUsersPrompt(shot) && !changedFrom) return [];
   const names = peopleListed(canvas, film).map(calledName);
-  const { before: last, now } = changeOn(canvas, film, shot);
+  const card = piecesOn(canvas, film, shot);
+  // Words typed at its end are no part of what it describes where it is sent as it stands.
+  const { before: last, now } = changeOn(canvas, film, shot, card.anew ?? card);
   const before = { ...last, ...changedFrom };
   const [was, is] = [before, now].map(({ prompt: text, line, told }) =>
     [withoutQuoted(text), ...turnsOf(line, names).map(({ speaker }) => speaker), ...told]
