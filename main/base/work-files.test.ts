@@ -1,8 +1,16 @@
-import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { removeOldWork } from "./work-files";
+import { removeOldWork, removeWork, temporaryFile } from "./work-files";
 
 test("only work that was left days ago is removed, and nobody's data", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kelvo-work-"));
@@ -17,3 +25,14 @@ test("only work that was left days ago is removed, and nobody's data", async () 
   await removeOldWork(folder);
   expect(readdirSync(folder).sort()).toEqual(["kelvo-2-stitch-x", "kelvo-data", "kelvo-stitch-new"]);
 });
+
+test.skipIf(process.platform === "win32")(
+  "no other user can read a film's sound, and nothing of it stays",
+  async () => {
+    const file = temporaryFile("asr", ".mp3");
+    writeFileSync(file, "sound");
+    expect(statSync(dirname(file)).mode & 0o777).toBe(0o700);
+    await removeWork(file);
+    expect(existsSync(dirname(file))).toBe(false);
+  },
+);
