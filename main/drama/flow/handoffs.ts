@@ -15,7 +15,7 @@ import {
   storyboardCard,
   takeBackYes,
 } from "./confirmations";
-import { isDeclined, isInFilm, noteDeclined, unfitNote } from "./film";
+import { isDeclined, isInFilm, missingFrames, noteDeclined, unfitNote } from "./film";
 import { noteOnTable, takeWritten } from "./filmed";
 import { takeGiven } from "./given";
 import { takeLength } from "./length";
@@ -120,9 +120,12 @@ export async function afterStoryboard(production: Production): Promise<RunEnd | 
 export async function compileClips(production: Production): Promise<RunEnd | undefined> {
   await forgetLostPictures(production);
   await takeRedrawnByHand(production);
-  const hasIssues = await syncStoryboard(production);
-  if (hasIssues || !production.guard.isStage5CompleteForOneShot()) return undefined;
-  return runHostStage6Parallel(production);
+  if (await syncStoryboard(production)) return undefined;
+  if (production.guard.isStage5CompleteForOneShot()) return runHostStage6Parallel(production);
+  // Its user may have typed a part into it.
+  const missing = missingFrames(production);
+  if (missing) addNote(production.run, missing);
+  return undefined;
 }
 
 /** Its pictures need no further yes. */

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { longformGroupBarMarkup } from "../../../pages/canvas/planners/long/bar";
 import { isLongGroup, longformShots } from "../../../pages/canvas/planners/long/group";
 import { openPageStudio } from "../../../tests/support/page-studio";
+import { openStudio } from "../../../tests/support/studio";
 import { COMPILER_SYSTEM } from "../clips/compile-prompts";
 
 type Rows = string[][];
@@ -22,11 +23,20 @@ function joined(parts: Rows[]): Rows {
   );
 }
 
+const ORDER = { skillId: "duanju-poxi", message: "目标时长：60秒。产品：保温杯" };
+const partsOf = (rows: Rows) =>
+  [1, 2, 3, 4].map((clip) => rows.filter(([, name]) => name!.startsWith(`Clip${clip}`)));
+const inKitchen = (part: Rows) =>
+  part.map((row, at) =>
+    row
+      .with(2, "过肩反打，深夜的厨房里，林晚端着杯子")
+      .with(3, `林晚【咬牙回怼】「${KITCHEN[at]}」2.0s（9字）`),
+  );
+
 /** A film of four clips, made and paid for. */
 async function paidFilm() {
   const { canvas, studio, question } = await openPageStudio();
-  const order = { skillId: "duanju-poxi", message: "目标时长：60秒。产品：保温杯" };
-  await studio.run(order);
+  await studio.run(ORDER);
   const clips = () => longformShots(canvas, canvas.state.nodes.find(isLongGroup)!);
   for (const { id } of clips())
     await studio.canvas.call("canvas_patch_node", {
@@ -35,14 +45,8 @@ async function paidFilm() {
       src: `kelvo-media://media/${id}.mp4`,
     });
   const [table] = studio.canvas.of("table");
-  const parts = [1, 2, 3, 4].map((clip) =>
-    (table!.rows as Rows).filter(([, name]) => name!.startsWith(`Clip${clip}`)),
-  );
-  const kitchen = parts[0]!.map((row, at) =>
-    row
-      .with(2, "过肩反打，深夜的厨房里，林晚端着杯子")
-      .with(3, `林晚【咬牙回怼】「${KITCHEN[at]}」2.0s（9字）`),
-  );
+  const parts = partsOf(table!.rows);
+  const kitchen = inKitchen(parts[0]!);
   const drawn = () => studio.canvas.of("image").map(({ title }) => title as string);
   return {
     canvas,
@@ -73,7 +77,7 @@ async function paidFilm() {
         if (lacks) steps.push(draw(lacks));
         return steps.shift() ?? { reply: "改好了。" };
       };
-      const { refusals } = await studio.run({ ...order, message: "照我说的改" });
+      const { refusals } = await studio.run({ ...ORDER, message: "照我说的改" });
       expect(refusals).toEqual([]);
       return drawn().slice(length);
     },
@@ -84,7 +88,7 @@ async function paidFilm() {
         onAsked();
         return { reply: "好的。" };
       };
-      await studio.run({ ...order, message: "谢谢" });
+      await studio.run({ ...ORDER, message: "谢谢" });
       return studio.requests.at(-1)!.turns.findLast(({ text }) => text.includes("已被用户手动修改"))!.text;
     },
     told: () =>
@@ -174,4 +178,17 @@ test("of a part that its user types into the storyboard the model hears as the o
   const [one, ...others] = parts as [Rows, ...Rows[]];
   const told = await type([one, kitchen, ...others]);
   expect([told.match(/新增行：第 (\d+) 行/)?.[1], told.includes("改动明细")]).toEqual(["4", false]);
+});
+
+test("a part that is typed in at the pause gets its keyframes before the clips are made", async () => {
+  const studio = openStudio();
+  const pause = await studio.resume(await studio.run({ ...ORDER, stepByStep: true }));
+  const [table] = studio.canvas.of("table");
+  const [one, ...others] = partsOf(table!.rows) as [Rows, ...Rows[]];
+  table!.rows = joined([one, inKitchen(one), ...others]);
+  studio.prompter = () => ({ reply: "好的。" });
+  const begun = studio.requests.length;
+  await studio.resume(pause);
+  const told = studio.requests[begun]!.turns.map(({ text }) => text).join("\n");
+  expect(told).toContain("分镜里的 Clip02 还没有关键帧。请先用 generate_image 画好它们");
 });
