@@ -158,6 +158,8 @@ test("a shot is as long as is written also where the next has no time", () => {
 test.each([
   ["0-2秒，她敲门。", "2-3秒后，门开了。"],
   ["0-3秒，她敲门；3-6秒，她等着。", "0-4秒，门开了。"],
+  ["（2-3秒）她敲门。", "（2-3秒）门开了。"],
+  ["2-3秒，她敲门。", "3-5秒，门开了。"],
 ])("times within a shot stay in it: %s", (...shots) => {
   const prompt = shots.map((shot, at) => `[Shot ${at + 1}] ${shot}`).join("\n");
   const segments = splitStructuredPromptLocally({ prompt, target: 20, modelMax: 10 })!;
