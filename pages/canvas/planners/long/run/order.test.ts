@@ -315,3 +315,15 @@ test.each(["its card", "its film", "all first frames"])(
     expect(drawn()).not.toContain("photo.png");
   },
 );
+
+test("a photo that is still being made and was connected to a segment does not cost its clip the first frame", async () => {
+  const { canvas, films, frames, run, shots } = await laidFilm(speaks("阿梅", "阿梅"), {
+    keyframesFirst: true,
+  });
+  const photo = canvas.addNode("image", { title: "换装照", status: "generating" })!;
+  canvas.state.edges.push({ id: "a", from: photo.id, to: shots()[1].id });
+  await run();
+  const [, frame] = frames();
+  expect(frame.src).toBeTruthy();
+  expect(films().at(-1)!.refImages).toContain(frame.src);
+});

@@ -105,8 +105,8 @@ export function recast(
 }
 
 /**
- * Whatever its user has connected to a shot goes to its first frame, too: a stranger would else open the clip. These edges
- * are the frame's only hidden ones.
+ * Whatever its user has connected to a shot goes to its first frame, too: a stranger would else open the clip. What is still
+ * being made would hold the frame back, and its clip would be made without. These edges are the frame's only hidden ones.
  */
 export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));
@@ -116,9 +116,9 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
     canvas.state.edges.flatMap(
       ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
     );
-  const photos = feeding(shot).filter(
-    (one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame,
-  );
+  const photos = feeding(shot)
+    .filter((one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame)
+    .filter((one) => !isShotRunning(canvas, one));
   const isGone = ({ from, to, hidden }: CanvasEdge) =>
     to === frame.id && hidden && !photos.some(({ id }) => id === from);
   canvas.state.edges = canvas.state.edges.filter((edge) => !isGone(edge));
