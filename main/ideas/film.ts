@@ -92,7 +92,7 @@ export function onFilm(
       redrawn.clear();
       return undefined;
     },
-    stage: () => (isChange ? undefined : flow.stage?.()),
+    stage: () => (isChange || run.isTooDear ? undefined : flow.stage?.()),
     isHalfDone: () => !isDone() && flow.isHalfDone?.() === true,
     called({ tool, args }, { node_id }) {
       if (tool === "generate_image") keepPicture(args.title, node_id);

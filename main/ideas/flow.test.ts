@@ -134,20 +134,18 @@ test.each([
 );
 
 test.each([
-  ["caishen-laicai", "做一条 30 秒的财神祝福视频", "共约 25 点"],
-  ["lizhi-qingxing", "做一条励志视频", "共约 13 点"],
+  ["caishen-laicai", "做一条 30 秒的财神祝福视频", "共约 25 点", { reply: "超过了每条消息的积分上限。" }],
+  ["lizhi-qingxing", "做一条励志视频", "共约 13 点", { reply: "超过了每条消息的积分上限。" }],
+  ["lizhi-qingxing", "做一条励志视频", "共约 13 点", { reply: "点数不够，你调高后我再做。", done: false }],
 ])(
-  "in a chat a film that is too dear for its message ends before its first frame: %s",
-  async (id, message, price) => {
+  "in a chat a film that is too dear for its message ends before its first frame: %s %s %s %j",
+  async (id, message, price, said) => {
     const studio = openStudio();
     openingSkill(studio, id);
     const { prompter } = studio;
-    const reply = "大约要这么多点，超过了每条消息的积分上限，还没有开始做。";
-    studio.prompter = (asked) => (asked.text.includes(price) ? { reply } : prompter(asked));
-    expect(await studio.run({ message, ...IN_CHAT, maxCredits: 10 })).toMatchObject({
-      stopReason: "reply",
-      reply,
-    });
+    studio.prompter = (asked) => (asked.text.includes(price) ? said : prompter(asked));
+    const { stopReason, reply } = await studio.run({ message, ...IN_CHAT, maxCredits: 10 });
+    expect([stopReason, reply]).toEqual(["reply", said.reply]);
     expect(studio.canvas.nodes).toEqual([]);
   },
 );

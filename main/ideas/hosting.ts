@@ -125,10 +125,11 @@ export function commitPick<Recipe>(
  * long without their word, so the model cannot know it earlier.
  */
 export async function tooDearNote(
-  { input, services, context, limit, state }: Run,
+  run: Run,
   clips: number[],
-  videoModelId = context.videoModelId,
+  videoModelId = run.context.videoModelId,
 ): Promise<string> {
+  const { input, services, context, limit, state } = run;
   const draw = services.registry.get("generate_image");
   if (!input.channelContext || !draw) return "";
   const film = { ...context, videoModelId };
@@ -137,8 +138,8 @@ export async function tooDearNote(
     ...clips.map((seconds) => standardPrice({ name: "generate_video" }, { seconds }, film)),
   ]);
   const total = hundredths(sum(prices.map(Number)));
-  const left = hundredths(limit.maxCredits - state.toolCredits);
-  return total > left
+  run.isTooDear = total > limit.maxCredits - state.toolCredits;
+  return run.isTooDear
     ? `\n首帧和视频共约 ${total} 点：超过补充规则里的上限、对方还不知道的，先不要画，照那里说的告诉对方。`
     : "";
 }

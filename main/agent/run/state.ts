@@ -258,6 +258,8 @@ export interface Run {
   claim: string;
   /** What earlier messages have made, but for the film that this one is about. */
   others: string[];
+  /** A chat's message cannot pay for its film: nobody presses to begin it. */
+  isTooDear?: boolean;
   /** Nodes that the model has chosen to be posted. */
   chosen?: string[];
   /** Cards of the run that wait to be made, and that the user has ordered or deleted meanwhile. */
