@@ -136,6 +136,8 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
   const [ask, mark] = [whomToAskFor(canvas, node), canvas.projectMark()];
   if (!ask) return questionBefore(canvas, node);
   return async (goOn) => {
+    // Whoever presses again and then stops it has stopped it.
+    if (canvas.videoBusyEntryOf(node)?.label === ASKING) return;
     let isStopped = false;
     const busy = canvas.beginVideoBusy(node, ASKING, () => {
       isStopped = true;

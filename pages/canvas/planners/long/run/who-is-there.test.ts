@@ -398,8 +398,10 @@ test("whoever stops an order while it is asked who is there buys nothing, and a 
   const { canvas, sent, shot } = await filmWith("李大爷", "", SHOTS, []);
   Object.assign(canvas.bridge!.mirabo, { planChat: () => new Promise(() => undefined) });
   for (const old of document.querySelectorAll("dialog")) old.remove();
-  void canvas.submitGeneration(canvas.nodeById(shot.id)!);
-  await vi.advanceTimersByTimeAsync(1000);
+  for (const _ of "ab") {
+    void canvas.submitGeneration(canvas.nodeById(shot.id)!);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
   canvas.videoBusyEntryOf(shot)?.stop?.();
   await vi.advanceTimersByTimeAsync(20_000);
   expect([document.querySelector("dialog"), sent()]).toEqual([null, undefined]);
