@@ -10,6 +10,7 @@ import {
   type Windows,
 } from "../windows";
 import type { DevtoolsData, DevtoolsEvent } from "./devtools";
+import { createLeaving } from "./leaving";
 import { passOnToUsersBrowser } from "./mac";
 import { type DrivenBrowser, startBrowser } from "./start";
 
@@ -41,8 +42,6 @@ interface Shown extends PageWindow {
   filePath(token: string): Promise<string>;
 }
 
-/** A beforeunload question that follows a navigation's begin within this time belongs to it. */
-const NAVIGATION_SPAN = 1000;
 const CRASHES = 3;
 const CRASH_SPAN = 60_000;
 
@@ -138,12 +137,7 @@ export function createBrowserWindows(
     url.searchParams.set("window", id);
 
     let closed = false;
-    let closing = false;
     let hidden = false;
-    let reloading = false;
-    let asksToReload = false;
-    let asksToLose = false;
-    let navigation: { reload: boolean; at: number } | undefined;
     let crashes: number[] = [];
     let session = "";
     let target = "";
@@ -181,39 +175,18 @@ export function createBrowserWindows(
       await command("Page.bringToFront");
     }
 
-    /** Waits for the last saves; false when the user stays because of one that failed. */
-    async function mayGo(): Promise<boolean> {
-      await Promise.all(shown.pages().map((page) => page.settle(SETTLE_LIMIT)));
-      asksToLose = true;
-      const keeps = await events.unsaved?.().catch(() => false);
-      asksToLose = false;
-      return !keeps;
-    }
-
-    async function close() {
-      if (closed || closing || events.closing?.()) return;
-      closing = true;
-      if (await mayGo()) await command("Target.closeTarget", { targetId: target }, false);
-      else closing = false;
-    }
-
-    /** The page is about to go. It always stays at first, so that its last saves can be waited for. */
-    async function leaving() {
-      const wanted = navigation && Date.now() - navigation.at < NAVIGATION_SPAN ? navigation : undefined;
-      navigation = undefined;
-      // Whoever presses again has not answered the question.
-      await command("Page.handleJavaScriptDialog", { accept: (reloading || closing) && !asksToLose });
-      if (reloading || closing || asksToLose) return;
-      if (wanted === undefined) await close();
-      else if (wanted.reload && !asksToReload) {
-        asksToReload = true;
-        const keeps = await events.reloading?.().catch(() => true);
-        asksToReload = false;
-        if (keeps || closing || !(await mayGo())) return;
-        reloading = true;
-        await command("Page.reload");
-      }
-    }
+    const leaving = createLeaving(
+      {
+        get isGone() {
+          return closed;
+        },
+        settle: () => Promise.all(shown.pages().map((page) => page.settle(SETTLE_LIMIT))),
+        answer: (accept) => command("Page.handleJavaScriptDialog", { accept }),
+        close: () => command("Target.closeTarget", { targetId: target }, false),
+        reload: () => command("Page.reload"),
+      },
+      events,
+    );
 
     /** Whether the page may be opened again; one that falls over and over may not. */
     function mayRestart(): boolean {
@@ -244,21 +217,19 @@ export function createBrowserWindows(
 
     const handlers: Record<string, (params: DevtoolsData) => void> = {
       "Page.frameStartedNavigating": ({ frameId, navigationType }) => {
-        if (frameId === target) navigation = { reload: /^reload/.test(navigationType), at: Date.now() };
+        if (frameId === target) leaving.navigates(/^reload/.test(navigationType));
       },
       "Page.frameRequestedNavigation": ({ frameId, reason, disposition }) => {
-        if (frameId !== target || disposition !== "currentTab") return;
-        navigation = { reload: reason === "reload", at: Date.now() };
+        if (frameId === target && disposition === "currentTab") leaving.navigates(reason === "reload");
       },
       "Page.frameNavigated": ({ frame }) => {
         if (frame.id !== target) return;
-        navigation = undefined;
-        reloading = false;
+        leaving.arrived();
         if (frame.unreachableUrl) events.failed?.(frame.unreachableUrl);
       },
       "Page.loadEventFired": () => events.loaded?.(),
       "Page.javascriptDialogOpening": ({ type }) => {
-        if (type === "beforeunload") void leaving();
+        if (type === "beforeunload") void leaving.asked();
       },
       "Page.windowOpen": ({ url: wanted }) => {
         if (/^https:/i.test(wanted)) options.openExternal(wanted);
@@ -277,7 +248,7 @@ export function createBrowserWindows(
         return closed;
       },
       get leaving() {
-        return closing;
+        return leaving.closing;
       },
       get visible() {
         return !closed && !hidden;
@@ -303,7 +274,7 @@ export function createBrowserWindows(
         await bounds({ windowState: (await state()).maximized ? "normal" : "maximized" });
       },
       state,
-      close: () => void close(),
+      close: () => void leaving.close(),
       pages: () => channels.pages(window.origin).filter((page) => page.window === id),
       send(channel, payload) {
         for (const page of shown.pages()) page.send(channel, payload);
@@ -332,7 +303,7 @@ export function createBrowserWindows(
       browserEnded(code) {
         // It ended before it took this window, or it crashed under it.
         const lost = session === "" || code !== 0;
-        if (lost && !closing && !leavingAll && mayRestart()) launch();
+        if (lost && !leaving.closing && !leavingAll && mayRestart()) launch();
         else shown.gone();
       },
       becomeTab() {
