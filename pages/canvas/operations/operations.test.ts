@@ -111,9 +111,12 @@ test.each([
 
 test.each(["vertical", "grid"])("what is made from a group's pictures stands near them (%s)", (layout) => {
   const drawn = { status: "ready", src: "cup.png" };
-  const pictures = [1, 2, 3, 4, 5].map((number) => image(`茶具 ${number}`, drawn));
-  const { node_id } = graph("group", { node_ids: ids(...pictures) });
-  graph("tidy", { group_id: node_id, layout });
+  const [pictures] = ["茶具", "香具"].map((set) => {
+    const own = [1, 2, 3, 4, 5, 6].map((number) => image(`${set} ${number}`, drawn));
+    const { node_id } = graph("group", { node_ids: ids(...own) });
+    graph("tidy", { group_id: node_id, layout });
+    return own;
+  });
   for (const { id, x, y } of pictures) {
     const made = image("竖版", { ...drawn, ratio: "3:4", derivedFrom: id });
     expect(made.x - x + made.y - y).toBeLessThan(1250);
