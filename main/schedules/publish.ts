@@ -80,7 +80,7 @@ const WRITE_COPY = `你为短视频和图文平台写发布文案。读者是观
 /** What is longer is an article or a script, and half a text must not go out. */
 const LONGEST_POST = 1500;
 const KEEP_COPY =
-  "这些文本里有要发的文案时，不要另写，也不要改写：标题、正文和话题都照抄，不限字数。没有时照常写。";
+  "这些文本里有要发的文案时，不要另写，也不要改写：标题、正文和话题都照抄，正文不限字数，标题超过 20 字才缩短。没有时不用它们，照常写。";
 
 /** Of a post that the program's end has cut off. */
 const CUT_OFF = { direct: "可能已经发布", draft: "可能已存草稿", preview: "没有发布" };
