@@ -160,7 +160,12 @@ test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
 
 test.each([
   ["an ordered segment", written, "胶片质感 老周：白发，蓝布衫。老周推开木门 画面干净"],
-  ["two shots", "[Shot 1] 老周推开木门，说：「外面下雨了。」 [Shot 2] 阿梅坐下", "老周推开木门，说："],
+  ["two shots", "[Shot 1] 老周推开木门，说：「外面下雨了。」 [Shot 2] 阿梅坐下", "老周推开木门，说。"],
+  [
+    "a text with words at its end",
+    "detailed_description: [Shot 1] 老周说：「外面下雨了。」\n\nnon_diegetic_music: N/A 深夜，大雪",
+    "老周说。 深夜，大雪",
+  ],
   [
     "a text that defines its people",
     "subject_definitions:\n<Subject 1> 来自 @图1 的阿梅\n\ndetailed_description: 暖光。[Shot 1] <Subject 1> 翻着《雨夜》，封面写着「上册」。老周说 <d>下雨啦！</d>",

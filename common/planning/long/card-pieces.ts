@@ -10,7 +10,7 @@ import type { LongVideoShotRecord, ShownText } from "./records";
 import { CUES } from "./segment-prompt";
 import { withoutDefinedLead } from "./segment-texts";
 import { withBinding, withoutDirectives } from "./shot-prompts";
-import { describedIn, linesOf, quotedLines } from "./shot-reading";
+import { addedTo, describedIn, linesOf, quotedLines } from "./shot-reading";
 
 /** What a segment's card tells now, as its record keeps it. */
 export interface CardPieces {
@@ -138,8 +138,8 @@ export function openingOf(prompt: string, line: string, names: string[]): string
       .map(calledName)
       .join("、");
   const [style, first = ""] = describedIn(prompt).replace(CUES, "").split(SHOT_MARK);
-  const told = `${style} ${first}`
-    .replace(QUOTED, (all, colon, quoted) => (isSaid(colon, quoted) ? colon : all))
+  const told = `${style} ${first} ${addedTo(prompt)}`
+    .replace(QUOTED, (all, colon, quoted) => (isSaid(colon, quoted) ? colon && "。" : all))
     .replace(/<(?:Subject|Audio) \d+>/g, personOf);
   return cleanText(stripPromptMarkers(told));
 }

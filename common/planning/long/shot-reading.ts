@@ -54,6 +54,10 @@ export const describedIn = (prompt: string): string =>
   extractStructuredSections(prompt, TEXT_ONLY_FIELDS).sections.integrated_multimodal_description ||
   prompt;
 
+/** What its user has typed at the end of a prompt, where that is behind its last field. */
+export const addedTo = (prompt: string): string =>
+  /^non_diegetic_music: N\/A\s+(\S.*)/ms.exec(prompt)?.[1] ?? "";
+
 /** The text in which a prompt tells its shots. */
 export function stripSectionHeadersForBody(prompt = ""): string {
   const { hasHeaders, sections } = extractStructuredSections(prompt);

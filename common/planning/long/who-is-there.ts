@@ -4,6 +4,7 @@ import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/tur
 import { asText, cleanText, fieldsOf, listOf, recordsOf, trimmedText } from "../../values";
 import type { Called } from "./people";
 import type { LongfilmPlanShot } from "./records";
+import { addedTo } from "./shot-reading";
 
 /* Who is in a segment whose words were changed: what a model is asked, for all of them at once, and what it has answered. */
 
@@ -40,7 +41,7 @@ start：开头第一眼的画面变了就写 true，例如时间、天气、地�
 function shownIn({ prompt }: Scene): string {
   const { subject_definitions: defined, detailed_description: told } =
     extractStructuredSections(prompt).sections;
-  return told ? [defined, told].filter(Boolean).join("\n") : prompt;
+  return told ? [defined, told, addedTo(prompt)].filter(Boolean).join("\n") : prompt;
 }
 
 /**

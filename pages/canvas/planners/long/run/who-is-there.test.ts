@@ -267,19 +267,19 @@ test("a first frame that shows another first moment is named until it is drawn a
 });
 
 test("a first frame whose shot was written anew in fields is drawn with its new first moment", async () => {
-  const { answers, canvas, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  const { answers, asked, canvas, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
   const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
-  const rewrite = (light: string) => {
-    const told = `subject_definitions:\n<Subject 1>：林夏\n\ndetailed_description: ${light} [Shot 1] 林夏看报，翻过一页。`;
-    edit(canvas, () => void (canvas.nodeById(shot.id)!.prompt = told));
-  };
-  for (const light of ["深夜大雪，冷光。", "正午，海边。"]) {
+  const anew = (light: string) =>
+    `subject_definitions:\n<Subject 1>：林夏\n\ndetailed_description: ${light} [Shot 1] 林夏看报，翻过一页。`;
+  for (const light of ["深夜大雪，冷光。", "正午，海边。", "黄昏"]) {
     answers.push(reads(["林夏"], {}, true));
-    rewrite(light);
+    const node = canvas.nodeById(shot.id)!;
+    edit(canvas, () => void (node.prompt = light === "黄昏" ? `${node.prompt} ${light}` : anew(light)));
     expect(await ways.alone()).toContain("开头还是原来的画面");
     await order(frame.id);
-    expect(drawings().at(-1).prompt).toMatch(new RegExp(`^(?!.*Shot)[^]*${light}[^]*林夏看报`));
+    expect(asked.at(-1)).toMatch(new RegExp(`改之后：[^]*${light}`));
+    expect(drawings().at(-1).prompt).toMatch(new RegExp(`^(?!.*Shot)(?=[^]*${light})[^]*林夏看报`));
     expect(await ways.alone()).toBe("");
   }
 });
