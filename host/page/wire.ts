@@ -3,6 +3,7 @@ import { createCaller } from "./caller";
 import { type Carried, decode, encode, isBytes } from "./codec";
 import { createPickedFiles } from "./files";
 import { installGuards } from "./guards";
+import { keepKey } from "./key";
 import { FILE_PATH } from "./questions";
 
 /**
@@ -34,21 +35,7 @@ const config = JSON.parse(document.currentScript?.dataset.host ?? "{}") as {
   key?: string;
 };
 
-/** Where a tab keeps the key: storage knows ports, as cookies do not. After another start all tabs find the new one. */
-const KEY = "host-key";
-const { key = "" } = config;
-if (key) {
-  const address = new URL(location.href);
-  address.searchParams.delete("key");
-  history.replaceState(null, "", address);
-  try {
-    localStorage.setItem(KEY, key);
-  } catch {
-    // It is full. This page knows the key until it is loaded again.
-  }
-}
-/** What the tab shows, and what only the program can answer. */
-const halves = () => (localStorage.getItem(KEY) ?? key).split(".");
+const halves = keepKey(config.key);
 
 /** An address that only pages of ours may ask for. */
 function keyed(path: string): URL {
