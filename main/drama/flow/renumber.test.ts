@@ -158,6 +158,7 @@ test("a keyframe that is drawn in the step that adds its part is that part's, an
   expect(await write([one, kitchen, ...others], "Clip02_KF1")).toEqual(["Clip02_KF1"]);
   expect(told()).toContain("分镜里的 Clip02 还没有视频节点");
   expect(await write(parts)).toEqual([]);
+  expect(told()).toMatch(/Clip05_KF2\(.*Clip03_KF1\(/);
 });
 
 test("the keyframes of a drama stand under the names that their clips have now", async () => {
