@@ -73,7 +73,7 @@ async function start() {
   try {
     // Read while the browser starts: it is most of the program, and the window needs none of it.
     const { startServices } = await import("./services");
-    trustSystemCertificates();
+    trustSystemCertificates(log);
     // The keychain may ask the person first; what it seals cannot be read before.
     await host.secrets.opened;
     if (practice) {
