@@ -77,16 +77,17 @@ export async function startHost(options: HostOptions): Promise<Host> {
   callWindows?.("passClicks", process.ppid);
   const keychain = systemKeychain({ service: options.name, dataDir, run }, callWindows);
   const secrets = openSecretBox(keychain, log);
-  const opener = createOpener(run, callWindows);
+  const program = screen ? findBrowser(options.browser) : undefined;
+  const opener = createOpener(run, callWindows, program);
 
   const server = await startServer({ domain: options.domain, dataDir, wireDir: options.wireDir });
   const channels = createChannels(server);
   const print = ({ origin, path }: WindowOptions) => options.announce(server.keyedAddress(origin, path));
-  const openTab = createTabOpener({ server, channels, openExternal: opener.external, print });
+  const openTab = createTabOpener({ server, channels, openExternal: opener.tab, print });
   const tabs = createHeadlessWindows(channels, screen ? openTab : print);
   const browserWindows = screen
     ? createBrowserWindows({
-        program: findBrowser(options.browser),
+        program,
         setting: options.browserSetting,
         profile: join(dataDir, "browser"),
         server,

@@ -1,7 +1,7 @@
 import { readlinkSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
-import { run } from "../system/run";
+import { type Run, run } from "../system/run";
 import type { DevtoolsData } from "./devtools";
 import type { DrivenBrowser } from "./start";
 
@@ -27,6 +27,12 @@ const PROFILES: Record<string, string> = {
   "Chromium.app": "Chromium",
 };
 
+const appOf = (program: string) => join(program, "../../..");
+
+/** Starts the user's own browser, or reaches the one that runs; false when macOS cannot. */
+export const openUsersBrowser = async (run: Run, program: string, ...args: string[]) =>
+  (await run("/usr/bin/open", ["-n", "-a", appOf(program), ...args], { limit: LIMIT })).code === 0;
+
 /** Whether its user's own browser runs, too. Of one that we don't know it is taken for granted. */
 function usersRuns(app: string): boolean {
   const profile = PROFILES[basename(app)];
@@ -50,14 +56,12 @@ export const isFromSystem = ({ url, openerId }: { url: string; openerId?: string
  */
 export function passOnToUsersBrowser({ browser, program, domain, windows }: PassOnOptions) {
   const { devtools } = browser;
-  const app = join(program, "../../..");
-  const open = async (...args: string[]) =>
-    (await run("/usr/bin/open", ["-n", "-a", app, ...args], { limit: LIMIT })).code === 0;
+  const open = (...args: string[]) => openUsersBrowser(run, program, ...args);
 
   async function iconPressed() {
     for (const window of windows()) window.show();
     // Where both run each has an icon, and this was a press on ours.
-    if (!usersRuns(app)) await open();
+    if (!usersRuns(appOf(program))) await open();
   }
 
   /** False when the link stays where it is. */
