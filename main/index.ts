@@ -71,11 +71,13 @@ async function start() {
     if (process.platform !== "darwin" || !life.hasTray()) host.lifecycle.quit();
   });
   try {
-    // Read while the browser starts: it is most of the program, and the window needs none of it.
-    const { startServices } = await import("./services");
-    trustSystemCertificates(log);
-    // The keychain may ask the person first; what it seals cannot be read before.
-    await host.secrets.opened;
+    const [{ startServices }] = await Promise.all([
+      // Read while the browser starts: it is most of the program, and the window needs none of it.
+      import("./services"),
+      trustSystemCertificates(log),
+      // The keychain may ask the person first; what it seals cannot be read before.
+      host.secrets.opened,
+    ]);
     if (practice) {
       settings.gatewayUrl = await practice;
       // Also when the practice gateway did not start: its drawings must never reach a real account.

@@ -59,11 +59,11 @@ const pem = (kind: string, text: string) => `-----BEGIN ${kind}-----\n${text}\n-
 const IDENTITY = {
   key: pem(
     "PRIVATE KEY",
-    "MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg0N8zNd1PUU6POGPWdeisnYIGeZKBoRFp0AdVskAT94mhRANCAAR20N8FiGqbHZzU9tBx48iZx/62oBt1Aj+Tt25ZW3tyd5tHmDsPKHuf+3dGn4uh4AGMydlPpscz5/yuQ9kblWGU",
+    "MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQgasgC7uAzZWmbaj+CsSHCMKIGe+HUMnolR/syg5RJC22hRANCAAQdz2GdJd/Gr3awNJfexP07lM9pojxCHkzEmHIO4ug4LCz4amLqnLMxcjizsWwc9nrjgjNVemEWl72KTzKcczLU",
   ),
   cert: pem(
     "CERTIFICATE",
-    "MIIBpjCCAU2gAwIBAgIUePL5qLJ4Utqd7OI2DkdVP/g02qIwCgYIKoZIzj0EAwIwGDEWMBQGA1UEAwwNZmlsZXMuaW52YWxpZDAgFw0yNzAxMDExMTMzNDhaGA8yMTI2MTIwODExMzM0OFowGDEWMBQGA1UEAwwNZmlsZXMuaW52YWxpZDBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABHbQ3wWIapsdnNT20HHjyJnH/ragG3UCP5O3bllbe3J3m0eYOw8oe5/7d0afi6HgAYzJ2U+mxzPn/K5D2RuVYZSjczBxMB0GA1UdDgQWBBR+HqAxoEWj9AIwa6NyVb7Isj75UDAfBgNVHSMEGDAWgBR+HqAxoEWj9AIwa6NyVb7Isj75UDAPBgNVHRMBAf8EBTADAQH/MB4GA1UdEQQXMBWCDWZpbGVzLmludmFsaWSHBH8AAAEwCgYIKoZIzj0EAwIDRwAwRAIgboklVN02KjILho84rSE+uC5fpjx3o7LtAHdoPjGSBGACIFkv/TlLvawVy/g/Dp61TqbplYWXyBUw4MNgNDapt6FA",
+    "MIIBhzCCAS2gAwIBAgIUSCLFs79DyzEUgsSX/NzrSEwjvR4wCgYIKoZIzj0EAwIwGDEWMBQGA1UEAwwNZmlsZXMuaW52YWxpZDAgFw0yNjEyMjkwMTUzMTFaGA8yMTI2MTIwNTAxNTMxMVowGDEWMBQGA1UEAwwNZmlsZXMuaW52YWxpZDBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABB3PYZ0l38avdrA0l97E/TuUz2miPEIeTMSYcg7i6DgsLPhqYuqcszFyOLOxbBz2euOCM1V6YRaXvYpPMpxzMtSjUzBRMB0GA1UdDgQWBBSdE12lCQ/UIxZEzPMXswnvTmWDXDAfBgNVHSMEGDAWgBSdE12lCQ/UIxZEzPMXswnvTmWDXDAPBgNVHRMBAf8EBTADAQH/MAoGCCqGSM49BAMCA0gAMEUCIQCm3gfm9iUIV7TMXm9Y3gdM1ERf8uivge3vH2WQkZlbxwIgW2Ue0CAMOKwJDiJNsrqSTg/Gbigdhk1M1gaPE3G0LRw=",
   ),
 };
 
@@ -94,50 +94,47 @@ test("a secure address is read through the proxy's line to it", async () => {
 
 // Older versions of Node.js cannot be told, and Linux alone reads what a test writes.
 test.skipIf(!("setDefaultCACertificates" in tls) || process.platform !== "linux")(
-  "a site that only the system vouches for is reached, also by who asks before the system has answered",
+  "a site is trusted whose certificate only the system knows; a Mac that is slow to tell it does not hold up the start",
   async () => {
-    const seen: string[] = [];
-    const site = createSecureServer(IDENTITY, ({ method = "" }, response) =>
-      response.end(`${seen.push(method)}`),
-    );
-    const refusing = vi.fn();
-    site.on("tlsClientError", refusing);
+    const site = createSecureServer(IDENTITY);
     const folder = mkdtempSync(join(tmpdir(), "kelvo-"));
-    const system = join(folder, "system.pem");
-    execFileSync("mkfifo", [system]);
-    vi.stubGlobal("fetch", fetch);
     onTestFinished(() => {
       site.close();
       rmSync(folder, { recursive: true });
-      vi.unstubAllGlobals();
-    });
-    const begin = () => {
-      vi.stubEnv("SSL_CERT_FILE", system);
-      trustSystemCertificates(console.log);
       vi.unstubAllEnvs();
-    };
+    });
     await new Promise<void>((listens) => site.listen(0, "127.0.0.1", listens));
-    const address = `https://127.0.0.1:${(site.address() as AddressInfo).port}`;
-    const refused = { cause: { code: "DEPTH_ZERO_SELF_SIGNED_CERT" } };
-    const post = { method: "POST", body: "{}" };
-
+    const { port } = site.address() as AddressInfo;
+    const reach = () =>
+      new Promise((resolve) => {
+        const line = tls.connect({ port, host: "127.0.0.1", servername: "files.invalid" }, () =>
+          resolve("trusted"),
+        );
+        line.on("error", ({ code }: any) => resolve(code)).end();
+      });
+    const { getCACertificates: known, setDefaultCACertificates: trust } = tls as any;
+    const before = known("default");
+    const told = vi
+      .spyOn(tls as any, "getCACertificates")
+      .mockImplementation((kind) => (kind === "system" ? [IDENTITY.cert] : known(kind)));
+    vi.spyOn(Date, "now").mockReturnValueOnce(Date.parse("9999-01-01"));
+    await trustSystemCertificates(console.log);
     // An expired one would hide its successor.
-    const clock = vi.spyOn(Date, "now").mockReturnValue(Date.parse("9999-01-01"));
-    begin();
-    const early = expect(directFetch(address, post)).rejects.toMatchObject(refused);
-    await writeFile(system, IDENTITY.cert);
-    await early;
-    await expect.poll(() => refusing.mock.calls.length).toBe(1);
-    clock.mockRestore();
+    expect(await reach()).toBe("DEPTH_ZERO_SELF_SIGNED_CERT");
+    await trustSystemCertificates(console.log);
+    expect(await reach()).toBe("trusted");
+    expect(known("default").length).toBeGreaterThan(tls.rootCertificates.length);
 
-    begin();
-    const asked = [fetch(address), fetch(address, post), directFetch(address, post)];
-    await expect.poll(() => refusing.mock.calls.length).toBe(2);
-    await expect(fetch(address, { ...post, signal: AbortSignal.abort() })).rejects.toThrow("aborted");
+    told.mockRestore();
+    trust(before);
+    const system = join(folder, "system.pem");
+    execFileSync("mkfifo", [system]);
+    vi.stubEnv("SSL_CERT_FILE", system);
+    vi.spyOn(process, "platform", "get").mockReturnValue("darwin");
+    await trustSystemCertificates(console.log);
+    expect(await reach()).toBe("DEPTH_ZERO_SELF_SIGNED_CERT");
     await writeFile(system, IDENTITY.cert);
-    expect((await Promise.all(asked)).map(({ ok }) => ok)).toEqual([true, true, true]);
-    expect(seen.sort()).toEqual(["GET", "POST", "POST"]);
-    expect((tls as any).getCACertificates("default").length).toBeGreaterThan(tls.rootCertificates.length);
+    await expect.poll(reach).toBe("trusted");
   },
 );
 

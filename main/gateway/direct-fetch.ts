@@ -5,7 +5,6 @@ import { isIP, type LookupFunction, type Socket } from "node:net";
 import { addAbortSignal, Readable } from "node:stream";
 import { connect as startTls } from "node:tls";
 import { systemProxy } from "../../host/system/proxy";
-import { untilTrusted } from "../base/certificates";
 
 const CONNECT_TIMEOUT = 15_000;
 const KEEP_ALIVE = 30_000;
@@ -192,7 +191,6 @@ export async function directFetch(address: string | URL, init: DirectInit = {}, 
   if (!headers.has("accept-encoding")) headers.set("accept-encoding", "identity");
   const failed = (cause: unknown) => new TypeError("fetch failed", { cause });
   const body = await bytesOf(init.body);
-  await untilTrusted(url, init.signal);
 
   const reply = await (isRead(init) ? read(url, init, headers) : send(url, init, headers, body)).catch(
     (error) => {
