@@ -120,6 +120,18 @@ test("nor at a pause, which then waits for an answer", async () => {
   expect(titles(studio, "video")).toEqual([]);
 });
 
+test("who is asked what such a wish means, and tells it, gets the clips", async () => {
+  const { studio, order } = await pausedFilm();
+  studio.reading = AND_ON;
+  const steps = speaking(studio, asking("换成什么颜色？", "红色", "蓝色"), DRAW);
+  const askQuestion = async () => {
+    studio.reading = { film: "A", wants: "change" };
+    return "红色";
+  };
+  await studio.run({ ...order, message: "往下做吧 女主裙子换个颜色", askQuestion });
+  expect([steps, isRed(studio)]).toEqual([[], [true, true]]);
+});
+
 test("what the program itself answers on a phone is no wish of its user's", async () => {
   const studio = openStudio();
   const channelContext = { channel: "weixin", targetKey: "w1", peerId: "w1", contextToken: "" } as const;

@@ -8,6 +8,7 @@ import { askUserQuestion } from "../../agent/run/questions";
 import { readMessage } from "../../agent/run/reading";
 import { saysOnlyOneShot } from "../../agent/run/stage-gate";
 import type { RunEnd } from "../../agent/run/state";
+import { madeAnything } from "../../agent/run/truth";
 import { answerText } from "../guard/answers";
 import type { DramaImageRecord } from "../pictures";
 import { filmTitleOf, type StoryboardSnapshot } from "../storyboard/table";
@@ -182,7 +183,8 @@ export async function recordModelQuestion(
     if (!(said.goesOn || said.goesOnAfter) || lacksPictures) {
       guard.state.laterWishes.push(text);
       guard.hear(text, card);
-      takeBackYes(production);
+      // Until something is made for their wish, they only tell what it is.
+      if (madeAnything(run, run.passedOn)) takeBackYes(production);
       return false;
     }
     takeYes(production, card, answer, said);
