@@ -24,6 +24,7 @@ test("a film whose story has become its user's goes by its new title, also when 
   for (const [message, story] of [
     ["做一条 15 秒的，送给跑夜车的舅舅", `《${title}》`],
     ["改成送给姑姑", "《姑姑的夜路》"],
+    ["还是送给姨妈", `_${title}《姨妈的夜路》`],
     ["首帧里的光线暖一点", ""],
     ["再做一条 15 秒的，送给跑夜车的舅舅", `《${title}》`],
   ]) {
@@ -35,7 +36,7 @@ test("a film whose story has become its user's goes by its new title, also when 
   const pictures = studio.canvas.of("image");
   const titles = pictures.map((picture) => picture.title);
   const own = `${frame}_${title}`;
-  expect(titles).toEqual([own, own, own, expect.not.stringContaining(title)]);
-  expect(studio.canvas.of("video")[0]).toMatchObject({ reference_node_ids: [pictures[2]!.id] });
+  expect(titles).toEqual([own, own, own, own, expect.not.stringContaining(title)]);
+  expect(studio.canvas.of("video")[0]).toMatchObject({ reference_node_ids: [pictures[3]!.id] });
   expect(studio.readings.at(-1)!.text).toContain(`A. 《${title}》（第 1 部`);
 });

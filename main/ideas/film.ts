@@ -49,6 +49,7 @@ export function onFilm(
     const [, title = given, story] = (!pictures.has(given) && /^(@?图\s*\d.*)《(.+)》$/.exec(given)) || [];
     if (story) nameFilm(story);
     const idea = asText(at(ideaOf(), "title"));
+    if (story && idea) args.title = title;
     // Models shorten the title of a frame that they draw anew. Another word behind the number tells of another picture.
     const [, number] = /^@?图\s*(\d+)(?:[_\s]*首帧)?$/.exec(title.replace(`_${idea}`, "")) ?? [];
     const isFrame = (known: string) => known.includes(idea) && /^@?图\s*(\d+)/.exec(known)?.[1] === number;
