@@ -156,6 +156,16 @@ test("a shot is as long as is written also where the next has no time", () => {
 });
 
 test.each([
+  ["煮面。", "8-16秒，端碗。", "16-26秒，招手。", "26-38秒，道别。"],
+  ["0-8秒，煮面。", "8-16秒，端碗。", "16-26秒，招手。", "29-38秒，道别。"],
+])("one shot whose time is missing or mistyped costs the others none of theirs: %s", (...shots) => {
+  const prompt = shots.map((shot, at) => `[Shot ${at + 1}] ${shot}`).join("\n");
+  const segments = splitStructuredPromptLocally({ prompt, target: 38, modelMax: 15 })!;
+  expect(segments.slice(0, 2).map(({ seconds }) => seconds)).toEqual([8, 8]);
+  expect(segments[1]!.prompt).not.toContain("秒");
+});
+
+test.each([
   ["0-2秒，她敲门。", "2-3秒后，门开了。"],
   ["0-3秒，她敲门；3-6秒，她等着。", "0-4秒，门开了。"],
   ["（2-3秒）她敲门。", "（2-3秒）门开了。"],

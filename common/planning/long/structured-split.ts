@@ -44,8 +44,8 @@ function productsOf({ productSubjects, charSubjects, sceneSubjects }: SubjectMap
 }
 
 /**
- * When each shot begins, or also ends, and its text without that. Stretches are the film's times where they go on from its
- * beginning; 2-3秒 before every shot tells how long each lasts.
+ * When each shot begins, or also ends, and its text without that. A stretch is one of the film's where the next goes on from
+ * it; where the first shot has 2-3秒, they tell how long each lasts.
  */
 function timed(bodies: string[]): { body: string; start?: number; end?: number }[] {
   const stretches = bodies.map((written) => {
@@ -53,16 +53,18 @@ function timed(bodies: string[]): { body: string; start?: number; end?: number }
     const [from, to] = times.map(Number);
     return { lead, from, to };
   });
-  const told = stretches.filter(({ lead }) => lead);
-  const gaps = told.map(({ from }, at) => from - (told[at - 1]?.to ?? 0));
-  const areTimes = told.length > 1 && gaps.every((gap) => gap >= 0 && gap <= 1);
+  const areLengths = stretches[0]?.from > 1;
+  function goesOn(at: number) {
+    const gap = stretches[at]?.from - stretches[at - 1]?.to;
+    return !areLengths && gap >= 0 && gap <= 1;
+  }
   return bodies.map((written, at) => {
     const clock = CLOCK_LEAD.exec(written);
     if (clock) return { body: written.slice(clock[0].length), start: parseShotClockSec(clock[1]) };
-    const { lead, to } = stretches[at];
-    const start = at === 0 ? 0 : undefined;
-    if (!areTimes || !lead) return { body: written, start };
-    return { body: written.slice(lead.length), start: start ?? stretches[at - 1].to, end: to };
+    const { lead, from, to } = stretches[at];
+    if (!goesOn(at) && !goesOn(at + 1)) return { body: written, start: at === 0 ? 0 : undefined };
+    const start = goesOn(at) ? stretches[at - 1].to : from;
+    return { body: written.slice(lead.length), start, end: to };
   });
 }
 
