@@ -368,24 +368,35 @@ test.each([
   }
 });
 
-test("each segment of a text has a picture of its own when its model keeps to what it is told", async () => {
-  const sentences = [9, 31, 17, 26, 12, 38, 21].map((length) => `${"字".repeat(length)}。`);
-  const script = sentences.join("").repeat(3);
-  async function ask({ message }: { message: string }) {
-    const [most, room] = [/最多切成：(\d+)/, /大约 (\d+) 个字符/].map((told) =>
-      Number(told.exec(message)?.[1]),
-    );
-    const lines = [""];
-    for (const sentence of [...sentences, ...sentences, ...sentences]) {
-      if ((lines.at(-1) + sentence).length > room) lines.push("");
-      lines.push(lines.pop() + sentence);
+test.each([
+  [102, [9, 31, 17, 26, 12, 38, 21, 9, 31, 17, 26, 12, 38, 21, 9, 31, 17, 26, 12, 38, 21]],
+  [48, [39, 41, 37, 19, 40, 34]],
+])(
+  "each segment of a text of %d s has a picture of its own when its model keeps to what it is told",
+  async (total, lengths) => {
+    const sentences = lengths.map((length) => `${"字".repeat(length)}。`);
+    const script = sentences.join("");
+    async function ask({ message }: { message: string }) {
+      const [most, room] = [/最多切成：(\d+)/, /大约 (\d+) 个字符/].map((told) =>
+        Number(told.exec(message)?.[1]),
+      );
+      const lines = [""];
+      for (const sentence of sentences) {
+        if ((lines.at(-1) + sentence).length > room) lines.push("");
+        lines.push(lines.pop() + sentence);
+      }
+      expect(lines.length).toBeLessThanOrEqual(most);
+      return { content: JSON.stringify({ shots: lines.map((line, at) => ({ line, prompt: `画${at}` })) }) };
     }
-    expect(lines.length).toBeLessThanOrEqual(most);
-    return { content: JSON.stringify({ shots: lines.map((line, at) => ({ line, prompt: `画${at}` })) }) };
-  }
-  const { shots } = await scriptRows(script, 102, 15, await requestLongfilmScriptShots(ask, script, 102, 15));
-  expect(repeatedRows(shots)).toEqual([]);
-});
+    const { shots } = await scriptRows(
+      script,
+      total,
+      15,
+      await requestLongfilmScriptShots(ask, script, total, 15),
+    );
+    expect(repeatedRows(shots)).toEqual([]);
+  },
+);
 
 test("a short text is not divided where its sentences need no room: each segment pays for a first frame", async () => {
   const script = "院子里的桂花开了满树，风一吹就落在晒匾里。".repeat(5);

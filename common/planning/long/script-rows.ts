@@ -15,11 +15,13 @@ export const LONGFILM_SCRIPT_MAX_CHARS = 2800;
 /** Only until it has been read. */
 export const longfilmScriptSeconds = (chars: number) => Math.max(4, Math.round(chars / 4.5));
 
-/** With room for segments that end at sentences: all but the last are up to a third shorter than can be. */
+/** With room for segments that end at sentences; two of which the last may be full need none. */
 export const scriptShotCount = (total: number, modelMax: number) =>
   longfilmSingleShot(total, modelMax)
     ? 1
-    : Math.ceil(Math.max(total / Math.min(modelMax, LONGFILM_SHOT_TARGET), (1.5 * total) / modelMax - 0.5));
+    : Math.ceil(
+        total / Math.min(total <= (5 * modelMax) / 3 ? modelMax : (2 * modelMax) / 3, LONGFILM_SHOT_TARGET),
+      );
 
 /** Whole sentences in at most `count` beats. */
 export function splitScriptLocally(script: string, count: number): LongfilmBeat[] {
