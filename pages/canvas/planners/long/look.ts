@@ -143,10 +143,26 @@ function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNod
   return getsTail || isSent || shot.references.some(isTail) ? before : undefined;
 }
 
+/**
+ * A clip that goes on from another has no first frame to draw anew. Its card for one keeps what the shot was when it got that
+ * end: whoever has gone since is in it where they are in the shot before.
+ */
+function oldEnd(canvas: Canvas, group: LongNode, shot: LongNode, before: LongNode, isRun: boolean): string {
+  // A run waits for a new take, whose end is another.
+  if (isShotReady(before) ? shot.longform.tailOf !== before.src : isRun) return "";
+  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+  const { shows = [] } = frame?.longfilmFrame ?? {};
+  const [now, there] = [peopleSeen(group, shot), peopleSeen(group, before)];
+  const hasGone = shows.some((name) => !now.includes(name) && there.includes(name));
+  if (!frame || !(hasGone || showsOldStart(shot, frame))) return "";
+  return `开头还是原来的画面：这一段没有自己的首帧，从「${before.title}」的结尾接着演，那里没有跟着改。要换就先改那一段、重新生成它，再生成这一段。`;
+}
+
 /** What whoever pays for a clip is told before, when it would begin with whoever, or whatever, was there before. */
-export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNode): string {
+export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNode, isRun = false): string {
   const from = beginningOf(canvas, group, shot);
   if (!from) return "";
+  if (isLongShot(from)) return oldEnd(canvas, group, shot, from, isRun);
   const told = (what: string, shown: string) =>
     `开头还是原来的${what}：这一段从「${from.title}」开始，那里${shown}。要换就先重新生成它，再生成这一段。`;
   if (showsOthers(group, shot, from)) {

@@ -145,7 +145,7 @@ function askToRun(canvas: Canvas, group: LongNode) {
     failed.length > 0
       ? `其中 ${failed.length} 段上次失败${charged}，只重投这些段，已出片的不会重复扣费。`
       : "";
-  const others = shots.map((shot) => othersAtBeginning(canvas, group, shot)).join("");
+  const others = shots.map((shot) => othersAtBeginning(canvas, group, shot, true)).join("");
   const isSpoken = audioSourceOf(group.longform) === "segments";
   const toBuy = [
     ...picturesToBuy(canvas, group),

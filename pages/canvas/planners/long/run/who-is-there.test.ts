@@ -335,6 +335,39 @@ test("what is typed at the end of an ordered card, or while its first frame is d
   expect(asked.at(-1)).toMatch(/改之前：\n林夏看报\n改之后：\n林夏看报 深夜，大雪\n/);
 });
 
+test("a segment that goes on from another is asked about until that one is made anew, or the change is taken back", async () => {
+  const rows = ["老周", "林夏和老周", "林夏和老周"].map((who, at) => ({
+    seconds: 10,
+    prompt: `${who}点灯${at}`,
+    characters: who.split("和"),
+    transitionType: at === 2 ? ("continue" as const) : ("hard_cut" as const),
+  }));
+  const storyBible = bibleOf({ 林夏: "短发", 老周: "白发" });
+  const laid = await laidFilm(rows, { mode: "hybrid", keyframesFirst: true, storyBible });
+  const { canvas, run, shots } = laid;
+  await run();
+  const change = (from: string, to: string, seen: string[], start: boolean, at = 2) => {
+    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: reads(seen, {}, start) }) });
+    edit(canvas, () => void (shots()[at].prompt = shots()[at].prompt!.replace(from, to)));
+    return order(laid, shots()[at].id);
+  };
+  const both = ["林夏", "老周"];
+  const old = /开头还是原来的画面.*从「第 2 段[^」]*」的结尾接着演/;
+  expect(await change("林夏和老周点灯2", "正午的沙滩上，林夏和老周点灯2", both, true)).toMatch(old);
+  expect(await change("正午的沙滩上，", "", both, true)).toBe("");
+  expect(await change("林夏和老周点灯2", "林夏点灯2", ["林夏"], false)).toMatch(old);
+  // A run that makes the one before anew begins with its new end.
+  const dialogs = () => [...document.querySelectorAll("dialog")].at(-1)?.textContent;
+  for (const at of [2, 1]) {
+    shots()[at].status = "error";
+    await runLongformGroup(canvas, canvas.nodeById(laid.group.id) as LongNode);
+    expect(/开头还是/.test(dialogs()!)).toBe(at === 2);
+  }
+  for (const at of [1, 2]) shots()[at].status = "ready";
+  await change("林夏和老周点灯1", "林夏点灯1", ["林夏"], false, 1);
+  expect(await order(laid, shots()[2].id)).toBe("");
+});
+
 test("a run tells before it is paid that a failed clip would begin with whoever was there before", async () => {
   const { answers, canvas, pictured, shot, ways } = await filmWith("林夏", "", "雨天", [
     "林夏.png",
