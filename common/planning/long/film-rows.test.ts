@@ -370,7 +370,7 @@ test.each([
 
 test.each([
   [102, [9, 31, 17, 26, 12, 38, 21, 9, 31, 17, 26, 12, 38, 21, 9, 31, 17, 26, 12, 38, 21]],
-  [48, [39, 41, 37, 19, 40, 34]],
+  [43, [39, 40, 37, 38, 34]],
 ])(
   "each segment of a text of %d s has a picture of its own when its model keeps to what it is told",
   async (total, lengths) => {
