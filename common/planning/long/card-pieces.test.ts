@@ -177,6 +177,20 @@ test.each([
   expect(told).not.toMatch(/台词一遍|下雨|坐下/);
 });
 
+test("a first frame for a text that defines things shows them, and tells neither of itself nor of voices nor twice of the film's look", () => {
+  const prompt = `subject_definitions:
+<Subject 1> 来自 @<ref:frame> 的首帧关键帧，提供第 0 帧的构图，不提供后续动作。
+<Subject 2> 来自 @<ref:photo> 的阿梅，提供长相。
+<Subject 3> 来自 @<ref:flask> 的保温杯，提供外形和颜色。
+<Audio 1> 来自 @音1，提供阿梅的音色，不提供原句。
+
+detailed_description: 胶片质感，浅景深，边缘虚焦。[Shot 1] 码头，起幅与 <Subject 1> 的构图一致。<Subject 2> 把 <Subject 3> 递过去，用 <Audio 1> 的音色，轻声说：「趁热喝。」`;
+  const drawn = { marks: ["@<ref:frame>"], look: "胶片质感，浅景深" };
+  expect(openingOf(prompt, "趁热喝。", ["老周", "阿梅"], drawn)).toBe(
+    "边缘虚焦。 码头，阿梅 把 保温杯 递过去，轻声说。",
+  );
+});
+
 test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
   const prompt = written.replace("推开木门", "坐下");
   const now = piecesOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });

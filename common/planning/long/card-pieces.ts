@@ -126,21 +126,45 @@ function shownNow(parts: Part[], typedIn: (part: Part) => string): string[] {
 
 const QUOTED = /([：:]?)\s*(<d>.*?<\/d>|「.*?」|“.*?”|".*?")/g;
 
+/** Only its sound, and what is known of it behind a mark: 用 <Audio 1> 的音色， */
+const VOICE = /[用按]? ?<Audio \d+> ?的音色(?:[与和]语气)?，?/g;
+const CLAUSE = /[^，。；\n]+[，。；]?/g;
+
+interface Drawn {
+  /** The marks of the first frame itself, which shows nothing to whoever draws it. */
+  marks?: string[];
+  /** The film's look, which they are told anyway. */
+  look?: string;
+}
+
 /** What a laid-out text shows first, for whoever draws it: without its marks, and without its line. */
-export function openingOf(prompt: string, line: string, names: string[]): string {
+export function openingOf(
+  prompt: string,
+  line: string,
+  names: string[],
+  { marks = [], look = "" }: Drawn = {},
+): string {
   // What stands on a sign is quoted, too, but not behind a colon.
   const isSaid = (colon: string, quoted: string) =>
     colon !== "" ||
     quoted.startsWith("<d>") ||
     quotedLines(quoted).some((quote) => soundOf(line).includes(soundOf(quote)));
-  const personOf = (tag: string) =>
-    peopleIn(linesOf(prompt).find((one) => one.startsWith(tag)) ?? "", names)
-      .map(calledName)
-      .join("、");
+  const definitionOf = (tag: string) => linesOf(prompt).find((one) => one.startsWith(tag)) ?? "";
+  function shownBy(tag: string): string {
+    const defined = definitionOf(tag);
+    const people = peopleIn(defined, names).map(calledName).join("、");
+    return people || calledName(/@(?:<ref:[^>]+>|图\d+) ?的([^，。；]+)/.exec(defined)?.[1] ?? "");
+  }
+  const isOfFrame = (clause: string) =>
+    clause.match(/<Subject \d+>/g)?.every((tag) => marks.some((mark) => definitionOf(tag).includes(mark)));
+  const known = (look.match(CLAUSE) ?? []).map(soundOf);
   const [style, first = ""] = describedIn(prompt).replace(CUES, "").split(SHOT_MARK);
-  const told = `${style} ${first} ${addedTo(prompt)}`
+  const ownStyle = style.replace(CLAUSE, (clause) => (known.includes(soundOf(clause)) ? "" : clause));
+  const told = `${ownStyle} ${first} ${addedTo(prompt)}`
     .replace(QUOTED, (all, colon, quoted) => (isSaid(colon, quoted) ? colon && "。" : all))
-    .replace(/<(?:Subject|Audio) \d+>/g, personOf);
+    .replace(CLAUSE, (clause) => (isOfFrame(clause) ? "" : clause))
+    .replace(VOICE, "")
+    .replace(/<(?:Subject|Audio) \d+>/g, shownBy);
   return cleanText(stripPromptMarkers(told));
 }
 

@@ -6,6 +6,7 @@ import { longformGroupBarMarkup } from "../bar";
 import { openBatchFrameDialog } from "../batch-frames";
 import type { PlannedFilm } from "../film/draft";
 import { bibleOf, laidFilm, layDrama, order, photosOf, speaks } from "../long.fixture";
+import { compileLongfilmShotNodePrompt } from "./references";
 
 test("a drama's second clip waits for the first, which is still being made; a third is refused meanwhile, unasked", async () => {
   const { canvas, films, toasts } = await laidFilm(speaks("甲"));
@@ -144,6 +145,25 @@ test.each([
     for (const { refImages } of [frame, clip])
       expect(names.filter((name) => JSON.stringify(refImages).includes(name))).toEqual([person]);
     expect(clip.prompt).toContain(told.split(" ").at(-1));
+  },
+);
+
+test.each([
+  ["words at its end", (text: string) => `${text} 镜头慢慢拉远`],
+  ["a text in fields", () => IN_FIELDS.replace("坐在窗边", "坐在窗边看雪")],
+])(
+  "a segment that has got %s, and still begins as planned, keeps its planned first frame",
+  async (_, change) => {
+    const beat = { ...speaks("妈妈")[0], prompt: "妈妈看雪，转身倒茶", firstFramePrompt: "窗边，妈妈的背影" };
+    const wishes = { storyBible: bibleOf({ 妈妈: "" }), keyframesFirst: true };
+    const { canvas, frames, group, shots } = await laidFilm([beat], wishes, { references: photosOf("妈妈") });
+    const [[shot], [{ prompt: planned }]] = [shots(), frames()];
+    for (const start of [false, true]) {
+      shot.prompt = change(shot.prompt!) + (start ? "，深夜" : "");
+      shot.longform.present = { of: shot.prompt, seen: ["妈妈"], says: [], renamed: {}, start };
+      compileLongfilmShotNodePrompt(canvas, group, shot);
+      expect(frames()[0].prompt === planned).toBe(!start);
+    }
   },
 );
 

@@ -8,10 +8,12 @@ import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { withBinding } from "../../../../../common/planning/long/shot-prompts";
 import { describedIn } from "../../../../../common/planning/long/shot-reading";
 import type { Present } from "../../../../../common/planning/long/who-is-there";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { calledName, personCalled } from "../../../../../common/prompts/turns";
 import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import { isShotReady, isShotRunning } from "../../shot-runs";
+import { copyId } from "../frames";
 import {
   indexOf,
   type LongNode,
@@ -110,11 +112,14 @@ function retellFrame(
     frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
   }
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const planned = [firstFramePrompt, shownBefore]
-    .map((text) => text && frame?.prompt && withPicturesIn(text, frame.prompt))
-    .find(Boolean);
+  const [begun, written] = [firstFramePrompt, shownBefore].map(
+    (text) => text && frame?.prompt && withPicturesIn(text, frame.prompt),
+  );
+  const planned = begun || written;
   if (!cast && frame) frame.prompt = frame.prompt?.replace(was, () => is);
-  if (!frame?.prompt || !planned) return cast;
+  // A shot that only goes on otherwise still begins as it was planned.
+  const isAsPlanned = begun && start === false && !cast;
+  if (!frame?.prompt || !planned || isAsPlanned) return cast;
   const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(was, "") : frame.prompt;
   const now = [cast?.told, shownNow === shownBefore ? planned : shownNow];
   frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
@@ -211,14 +216,20 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const isRecast = now.characters?.join() !== before.characters?.join();
   const shownBefore = shownBy(record);
   const isSameScene = !isRecast && !present?.start && cleanText(now.prompt).includes(cleanText(shownBefore));
-  const shownNow = isSameScene ? shownBefore : openingOf(now.prompt, `${before.line}\n${card.line}`, people);
-  const hasFrame = longfilmFrameNode(canvas, group, indexOf(shot)) !== undefined;
+  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
+  const drawn = {
+    marks: frame && [frame.id, copyId(frame)].map(promptMarker),
+    look: group.longform.storyBible?.styleBible,
+  };
+  const shownNow = isSameScene
+    ? shownBefore
+    : openingOf(now.prompt, `${before.line}\n${card.line}`, people, drawn);
   Object.assign(record, {
     characters: now.characters,
     isRead: now.isRead,
     said: now.said,
     rawPrompt: now.prompt,
-    shown: card.shown ?? (isAsWritten && hasFrame ? { text: shownNow } : undefined),
+    shown: card.shown ?? (isAsWritten && frame ? { text: shownNow } : undefined),
     dialogue: isAsWritten ? card.line : card.line && now.line,
     structured: isAsWritten,
     looks: card.looks,
