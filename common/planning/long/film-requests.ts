@@ -32,7 +32,7 @@ export type Ask = (request: PlanChatRequest) => Promise<{ content: string }>;
 const WRITER = "deepseek-v4.1-flash-1017";
 
 /** An answer that is cut off is no plan, and would be paid for twice. `usual` holds for short films. */
-export const tokensFor = (segments: number, usual = 2400) => clamp(450 * segments, usual, 16_000);
+export const tokensFor = (segments: number, usual = 2400) => clamp(450 * Math.ceil(segments), usual, 16_000);
 
 function directorMessage(film: IdeaFilm): string {
   const { idea, target, modelMax, mode, isStructured } = film;

@@ -10,6 +10,7 @@ import {
   requestLongfilmRefShots,
   requestLongfilmScriptShots,
   requestLongfilmShots,
+  tokensFor,
 } from "./film-requests";
 import { type IdeaFilm, ideaRows } from "./idea-rows";
 import { repeatedRows, scriptRows, splitScriptLocally } from "./script-rows";
@@ -115,6 +116,10 @@ test.each<[string, (ask: Ask) => Promise<unknown[]>]>([
     content: JSON.stringify({ shots }).slice(0, maxTokens),
   }));
   expect([(await request(ask)).length, ask.mock.calls.length]).toEqual([17, 1]);
+});
+
+test("a gateway that counts tokens in whole numbers plans a video of any length", () => {
+  expect(tokensFor((2 * 43.76) / 15)).toBe(2700);
 });
 
 test("who is in written segments is asked again when an answer leaves one out, and not a third time", async () => {
