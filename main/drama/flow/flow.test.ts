@@ -639,6 +639,7 @@ test.each([
     const { reply } = await studio.run({ ...chat, maxCredits });
     expect(reply).toContain(`回复「出片」就开始生成，约 ${price} 积分。一条消息最多用 ${maxCredits} 积分`);
     expect(reply).not.toContain("并发生成」");
+    expect(reply).not.toMatch(/[*|]/);
   },
 );
 

@@ -32,7 +32,7 @@ async function nextInChat(run: Run, nodes: readonly Fields[]): Promise<string> {
   const { maxCredits } = run.limit;
   const cost = total > 0 ? `，约 ${total} 积分` : "，按视频计费";
   const limit = total > maxCredits ? `一条消息最多用 ${maxCredits} 积分，请先调高${CHAT_LIMIT}。` : "";
-  return `**下一步**：回复「出片」就开始生成${cost}。${limit}`;
+  return `下一步：回复「出片」就开始生成${cost}。${limit}`;
 }
 
 /** The model's own calls of the same step have the numbers before it. */
@@ -44,17 +44,20 @@ async function closingReply(production: Production, group: string, data: unknown
   const nodes = recordsOf(fieldsOf(data).nodes);
   const missing = textsOf(fieldsOf(data).warnings);
   const film = `《${withoutMarks(group)}》`;
+  // A chat shows Markdown as it is written.
+  const isChat = run.input.channelContext !== undefined;
+  const bold = isChat ? "" : "**";
   const head =
     missing.length > 0
-      ? `${film}只建成 **${nodes.length}** 段 H3 视频节点（分组框「${group}」），还有 **${missing.length}** 段没有建成：`
-      : `${film}全流程已落地，共 **${nodes.length}** 段 H3 视频节点已并发过审并归入分组框「${group}」（9:16）。`;
+      ? `${film}只建成 ${bold}${nodes.length}${bold} 段 H3 视频节点（分组框「${group}」），还有 ${bold}${missing.length}${bold} 段没有建成：`
+      : `${film}全流程已落地，共 ${bold}${nodes.length}${bold} 段 H3 视频节点已并发过审并归入分组框「${group}」（9:16）。`;
   const isMadeNext = run.input.extraSystemRules?.includes(FILMS_FOLLOW);
   const lost = lostPictures.filter(
     (title) => !guard.state.generatedImages.some((image) => image.title === title),
   );
   // The same message may have had the film made.
   const isOrdered = (await clipsOf(production)).some(({ status }) => status !== "empty");
-  const next = run.input.channelContext ? await nextInChat(run, nodes) : NEXT_STEP;
+  const next = isChat ? await nextInChat(run, nodes) : NEXT_STEP;
   const notes = [
     missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
     missing.length === 0 && !isMadeNext && !isOrdered ? next : "",
@@ -62,13 +65,16 @@ async function closingReply(production: Production, group: string, data: unknown
     behindNote(await framesBehind(production)),
     unfit && `${unfit}要重画就告诉我。`,
   ];
-  return [
-    head,
-    ...missing.map((warning) => `- ${warning}`),
+  const table = [
     "",
     "| 分段 | 时长 |",
     "|---|---|",
     ...nodes.map(({ title, seconds }) => `| ${asText(title)} | ${asText(seconds)}s |`),
+  ];
+  return [
+    head,
+    ...missing.map((warning) => `- ${warning}`),
+    ...(isChat ? [] : table),
     ...notes.filter(Boolean).map((note) => `\n${note}`),
   ].join("\n");
 }
