@@ -3,7 +3,7 @@ import type { AssistantEntry, ChatEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
 const ANSWERED = "已回复";
-/** Whatever else they do, the node that they answer is new. */
+/** Whatever else they do, the node that they answer is new, unless an earlier run has left it there. */
 const ADDS =
   /^(?:canvas_write_(?:node|table)|canvas_create_panorama|generate_(?:image|video|audio)|(?:folder|browser)_import_to_canvas|browser_screenshot|image_(?:ai_tool|local_edit|live_photo)|stitch_image_grid|resolve_video_link|media_mux_ref_audio|video_(?:edit_local|extract_(?:frame|audio|voices)|stitch_clips|white_model|split_storyboard))$/;
 
@@ -17,8 +17,9 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
   const deleted = new Set<unknown>();
   // What was attached becomes a card when a call names it, without a call of its own.
   const { nodes = [] } = history[replyIndex] as AssistantEntry;
-  const earlier = history.slice(0, replyIndex).flatMap((entry) => ("nodes" in entry && entry.nodes) || []);
-  for (const { id, from } of nodes) if (from && !earlier.some((node) => node.id === id)) added.add(id);
+  const told = history.slice(0, replyIndex).flatMap((entry) => ("nodes" in entry && entry.nodes) || []);
+  const earlier = new Set(told.map(({ id }) => id));
+  for (const { id, from } of nodes) if (from && !earlier.has(id)) added.add(id);
   for (const entry of history.slice(0, replyIndex).reverse()) {
     if (!entry.kind) break;
     if (entry.kind !== "tool" || entry.status !== "done") continue;
@@ -28,7 +29,7 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
     for (const id of listOf(deletedIds)) deleted.add(id);
     if (!entry.node_id) continue;
     const made = Array.isArray(node_ids) ? node_ids : [entry.node_id];
-    if (ADDS.test(entry.tool)) for (const id of made) added.add(id);
+    if (ADDS.test(entry.tool)) for (const id of made) (earlier.has(id) ? updated : added).add(id);
     if (CHANGES.includes(entry.tool)) updated.add(entry.node_id);
   }
   const changed = [...updated].filter((id) => !added.has(id) && !deleted.has(id)).length;

@@ -56,6 +56,16 @@ test("the newest reply tells what its own run did to the canvas", async () => {
       ],
       "已回复",
     ],
+    [
+      [
+        reply({ nodes: [{ id: "a" }, { id: "table" }] }),
+        { role: "user", content: "重画" },
+        { ...tool("generate_image", "a"), data: { node_ids: ["a", "b"] } },
+        tool("canvas_write_table", "table"),
+        reply({ nodes: [{ id: "a" }, { id: "b" }, { id: "table" }] }),
+      ],
+      "已添加 1 个画布节点 · 已更新 2 个画布节点",
+    ],
   ];
   for (const [history, line] of cases) {
     replica.state.chatSessions["甲"] = history;
