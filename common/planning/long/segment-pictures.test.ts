@@ -48,8 +48,8 @@ test("a shot is sent with the rooms in which it plays, and with all where nobody
   const rooms = ["客厅", "厨房"].map((name) => ({ id: name, name, src: name }));
   const shots = ["@图1 阳光照进来", "@<ref:厨房> 水果", "从 @图2 走到 @图1", "全家福"].map(row);
   const film = { prompt: "", characterImages: rooms, isRef: false, stamp: "s", shots };
-  const sentWith = (shot: LongfilmPlanShot, others = shots) =>
-    resolveLongfilmSegmentRefs(shot, { ...film, shots: others }).charRefs.map(({ src }) => src);
+  const sentWith = (shot: LongfilmPlanShot, more = {}) =>
+    resolveLongfilmSegmentRefs(shot, { ...film, ...more }).charRefs.map(({ src }) => src);
   expect(shots.map((shot) => sentWith(shot))).toEqual([
     ["客厅"],
     ["厨房"],
@@ -58,7 +58,8 @@ test("a shot is sent with the rooms in which it plays, and with all where nobody
   ]);
   const street = { ...row("门前的街"), places: [] };
   expect(sentWith(street)).toEqual([]);
-  expect(sentWith(street, [shots[0], street]), "the film's only place").toEqual(["客厅", "厨房"]);
+  const onlyRoom = { characterImages: rooms.slice(0, 1), shots: [shots[0], street] };
+  expect(onlyRoom.shots.map((shot) => sentWith(shot, onlyRoom))).toEqual([["客厅"], []]);
 });
 
 test("a text speaks of the shot's own references, and not of those that were left out", () => {

@@ -144,8 +144,7 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     );
   }
   const [here, all] = [placesOf(shot), shots.flatMap(placesOf)];
-  // One that plays in none of several rooms; the only place is the whole film's.
-  const isOutside = shot.places?.length === 0 && new Set(all).size > 1;
+  const isOutside = shot.places?.length === 0;
   /** Else a kitchen would be furnished like the bedroom. */
   const isElsewhere = (one: Slot) =>
     (here.length > 0 || isOutside) &&
