@@ -1,3 +1,4 @@
+import { shotsOfFilm } from "../../../../common/planning/joined-films";
 import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
 import type { StitchFacts, StitchRequest, TrackLine } from "../../../../common/records/stitch";
@@ -5,7 +6,9 @@ import { longformClock } from "../../../../common/seconds";
 import { asNumber, hundredths, reasonOf, sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
+import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
+import { shortTitle } from "../../video-tools/jobs";
 import { asOneStep, groupWorkOf, holdGroup } from "../group-work";
 import { videoToolsOf } from "../plan/source";
 import { isShotReady } from "../shot-runs";
@@ -108,7 +111,29 @@ function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitche
   return review;
 }
 
-function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem: string, old: string) {
+/** Finished clips in the film's frame that are no segments, and neither a source of these nor joined from them. */
+function leftOut(canvas: Canvas, group: LongNode): string {
+  const { nodes, edges } = canvas.state;
+  const children = canvas.groupChildren(group.id);
+  const own = new Set([group, ...children].map(({ id }) => id));
+  const isSource = (node: CanvasNode) =>
+    node.imported && edges.some(({ from, to }) => from === node.id && own.has(to));
+  const isJoined = (node: CanvasNode) => shotsOfFilm(nodes, node.id).some(({ id }) => own.has(id));
+  return children
+    .filter((node) => node.type === "video" && !node.longform && isShotReady(node))
+    .flatMap((node) => (isSource(node) || isJoined(node) ? [] : `「${shortTitle(node)}」`))
+    .join("");
+}
+
+/** What else is told of the film that is joined now. */
+function notesOn(canvas: Canvas, group: LongNode): string[] {
+  const clips = oldClips(canvas, longformShots(canvas, group));
+  const old = [clips, isOldReading(canvas, group) && "旁白"].filter(Boolean).join("和");
+  const others = leftOut(canvas, group);
+  return [old && `${old}还是改动之前的内容`, others && `${others}不是分段，没有拼进去`].filter(Boolean);
+}
+
+function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem: string, notes: string[]) {
   const master = ensureLongformMaster(canvas, group);
   const durationSec = film.durationSec || group.longform.total || 0;
   const title = masterTitle(durationSec);
@@ -121,7 +146,7 @@ function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem:
   const source = audioSourceOf(group.longform);
   const note = SOUND_NOTES[source][film.audioMuxed ? 0 : 1];
   const told = `已缝合 ${film.segments} 段 · ${longformClock(durationSec)} · ${note}`;
-  if (old) canvas.toast(`${told} · ${old}还是改动之前的内容`, "alert");
+  if (notes.length > 0) canvas.toast([told, ...notes].join(" · "), "alert");
   else canvas.toast(told);
   const later = (ms: number, message: string) => setTimeout(() => canvas.toast(message, "alert"), ms);
   // The pictures of a script were cut to its reading.
@@ -163,14 +188,12 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     work.tell("缝合中…");
     const sent = await work.read((group) => ({
       request: requestFor(canvas, group),
-      old: [oldClips(canvas, longformShots(canvas, group)), isOldReading(canvas, group) && "旁白"]
-        .filter(Boolean)
-        .join("和"),
+      notes: notesOn(canvas, group),
     }));
     if (!sent) return;
     const film = await dataOf(videoToolsOf(canvas).stitch(sent.request), "缝合失败");
     begun.progress.finish();
-    await work.land((group) => landFilm(canvas, group, film, soundProblem, sent.old));
+    await work.land((group) => landFilm(canvas, group, film, soundProblem, sent.notes));
   } finally {
     begun.progress.finish();
   }
