@@ -3,6 +3,7 @@ import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
 import { whyWordless } from "../generation/audio";
 import { dearerThanPlanned } from "../generation/prices";
+import { SPEAKER_FORM } from "../generation/prompt-guard/wording";
 import { pictureReferences } from "../generation/references";
 import { speechOrder, whyUnheard } from "../generation/speech-order";
 import { failure } from "../hand";
@@ -60,7 +61,11 @@ export const generationTools = [
       ratio: { type: "string", maxLength: 10, desc: "画面比例，例如 16:9、9:16" },
       resolution: { type: "string", maxLength: 10, desc: "清晰度，例如 768P、1080P" },
       reference_node_ids: references,
-      dialogue_lines: { type: "array", items: "string", desc: "这一段必须说出的台词，逐句" },
+      dialogue_lines: {
+        type: "array",
+        items: "string",
+        desc: `这一段必须说出的台词，逐句。中文台词在 prompt 里写成「<Subject N> speaks in Chinese: "台词"」，${SPEAKER_FORM}`,
+      },
       segment_group: { type: "string", maxLength: 80, desc: "同一部片子的各段写同一个名字" },
       segment_index: { type: "number", min: 1, desc: "这是第几段" },
       video_subject_to_replace: { type: "string", maxLength: 200, desc: "角色迁移：要替换的主体，英文名称" },

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createToolRegistry } from "../../tools";
 import { type GuardRequest, preflightVideoPrompt } from ".";
 import { classifyRefRole } from "./reading";
 
@@ -104,6 +105,14 @@ test("a prompt goes on naming its pictures, and all errors come at once with the
       "本段参考图实际槽位：@图1=角色锚点｜林夏；@图2=场景锚点｜街口；@图3=产品图",
     ].join("\n"),
   );
+});
+
+test.each([
+  ["the tool", createToolRegistry().catalogText({ include: ["generate_video"] })],
+  ["the first refusal", preflightVideoPrompt({ prompt: "她说：“你来了啊”" }).errorText],
+])("who writes down a speaker as %s tells it is not refused for that", (_, told) => {
+  const speaker = /<Subject N>: [^」]+/.exec(told)?.[0].replace("N", "1");
+  expect(check(`${speaker}\n<Subject 1> speaks in Chinese: "你来了啊"`)).toBe("");
 });
 
 test.each([

@@ -25,6 +25,9 @@ const NEGATIONS: [reason: string, pattern: RegExp][] = [
 const POSITIVE =
   "H3 没有 negative prompt，在正文写 subtitles / captions 等词根反而会激活抖音字幕先验导致印出马赛克乱码字幕；删掉字幕否定短语，改写纯正向镜头描述：Raw unedited live-action smartphone camera footage with an optically clean full-bleed natural lens frame showing only real physical scene elements, authentic textures, and live actor movements.";
 
+/** Also told with the tool, so that nobody has to be refused first. */
+export const SPEAKER_FORM = "每个说话人（旁白也算）在提示词开头单独占一行「<Subject N>: 是谁、什么声线」";
+
 /** Where lines stand, who speaks them and in what language; and words that do the opposite of what they say. */
 export function checkWording(
   {
@@ -64,7 +67,7 @@ export function checkWording(
       error(
         "R06",
         `台词「${clipText(text)}」没有绑定说话人`,
-        "每句台词前必须写 <Subject N>（带声线描述），否则多角色同场时会串嘴",
+        `每句台词前必须写 <Subject N>（带声线描述），否则多角色同场时会串嘴；${SPEAKER_FORM}`,
       );
     } else if (!defined.has(speaker)) {
       error(
