@@ -623,6 +623,24 @@ test("another idea takes the place of the first in the conversation, and the use
   expect(studio.canvas.of("image")).toHaveLength(2);
 });
 
+test.each([
+  ["caishen-laicai", [CARDS]],
+  ["mengwa-mengchong", [GROWTH_CARDS, OTHER_CARDS]],
+])(
+  "whoever has named their own cat reads beside the cards that it is filmed all the same: %s",
+  async (skillId, walls) => {
+    const studio = openStudio();
+    const message = "送给我家橘猫豆包，15 秒";
+    const { asked } = await studio.run({ skillId, message }, ["", "换一套创意重出 @图1"]);
+    const told = asked.filter(({ question }) => question.includes("照你说的拍"));
+    expect(told.map(({ header }) => header)).toEqual(walls);
+    const { turns } = studio.requests.findLast((request) => !isWriter(request))!;
+    expect(turns.map(({ text }) => text)).toEqual(
+      expect.arrayContaining([expect.stringContaining(message), expect.stringContaining(USER_FIRST)]),
+    );
+  },
+);
+
 test("whoever wants other cards while more are being written is told of the wait, once", async () => {
   const deck = createBlessingIdeaDeck();
   const selection = { role: "佛", seconds: 15 };

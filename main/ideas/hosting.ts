@@ -18,6 +18,8 @@ export const REDRAW_IDEAS = "换一批创意";
 /** Cards are written before anybody has wished for anything, and recipes are drawn by lot. */
 export const USER_FIRST =
   "创意和配方是抽来的，写它们时还没有用户的话。用户说了送给谁、拍谁、在哪里、说什么，或者要什么声音、光线、镜头的，照用户说的改，没说到的照抽到的做。故事因此变了的，在首帧标题最后写上新片名：《片名》。";
+/** The same for the user, who chooses among other people's dogs. */
+export const AS_YOU_SAID = "你说过拍谁、送给谁、拍什么的，照你说的拍。";
 const DEFAULT_TOKENS = 6000;
 
 export const unavailable = (reply: string): RunEnd => ({ stopReason: "question_unavailable", reply });

@@ -1,6 +1,6 @@
 import { questionCard } from "../../agent/run/hosting";
 import { SHOW_COUNT } from "../deck";
-import { redrawOption, USER_FIRST } from "../hosting";
+import { AS_YOU_SAID, redrawOption, USER_FIRST } from "../hosting";
 import { isAi } from "../writer";
 import type { BlessingSelection } from "./deck";
 import { type BlessingCard, segmentsOf } from "./library";
@@ -62,7 +62,7 @@ export function blessingIdeaQuestion(cards: BlessingCard[], seconds: number) {
       ? "这几张创意由 AI 现场撰写，台词已写好，选中后直接使用。"
       : `${mixed}台词会按选中的故事现写。`;
   const few = cards.length < SHOW_COUNT ? `本批只有 ${cards.length} 张。` : "";
-  return questionCard("抽一组祝福创意", `选一张卡制作 ${seconds} 秒祝福视频。${note}${few}`, [
+  return questionCard("抽一组祝福创意", `选一张卡制作 ${seconds} 秒祝福视频。${note}${AS_YOU_SAID}${few}`, [
     ...cards.map(optionOf),
     ...redrawOption(cards),
   ]);

@@ -1,6 +1,6 @@
 import { questionCard } from "../../agent/run/hosting";
 import { SHOW_COUNT } from "../deck";
-import { redrawOption, USER_FIRST } from "../hosting";
+import { AS_YOU_SAID, redrawOption, USER_FIRST } from "../hosting";
 import { isAi } from "../writer";
 import { type GrowthFormat, voiceCap } from "./format";
 import type { GrowthRecipe } from "./recipes";
@@ -52,13 +52,13 @@ export function growthIdeaQuestion(
   if (!keepCard)
     return questionCard(
       "第2步 | 选子标签与抽卡创意（4选1）",
-      `「${name}」赛道，选一套去拍。${note}创意与时长无关，这部做 ${seconds} 秒。${few}`,
+      `「${name}」赛道，选一套去拍。${note}${AS_YOU_SAID}创意与时长无关，这部做 ${seconds} 秒。${few}`,
       options,
     );
   const keep = { label: KEEP_GROWTH_IDEA, description: `继续用「${keepCard.title}」，不重画首帧图` };
   return questionCard(
     "换一套创意 | 重新抽卡（4选1）",
-    `「${name}」赛道，换一套去拍。${note}选中后会按新创意重新生成首帧图 @图1，时长规格沿用。${few}`,
+    `「${name}」赛道，换一套去拍。${note}${AS_YOU_SAID}选中后会按新创意重新生成首帧图 @图1，时长规格沿用。${few}`,
     [...options, keep],
   );
 }
