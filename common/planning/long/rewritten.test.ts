@@ -230,3 +230,10 @@ test("a subject of a written shot is whoever is defined so", () => {
     said: undefined,
   });
 });
+
+test("a narrator who reads a line without a name before it goes on when somebody comes into the shot", () => {
+  const before = { prompt: "江水入海", line: "水回家了。", characters: ["旁白"] };
+  const present = { seen: ["小水滴"], says: [], renamed: {} };
+  const now = asRewritten({ ...before, prompt: "小水滴入海" }, before, ["小水滴", "旁白"], {}, present);
+  expect(now).toMatchObject({ line: "水回家了。", characters: ["旁白", "小水滴"] });
+});

@@ -1,6 +1,6 @@
 import { escapeRegExp, findNames } from "../../names-in-text";
 import { soundOf } from "../../prompts/structured-prompt";
-import { calledName, listedTurns, listOfTurns, type Turn, turnsOf } from "../../prompts/turns";
+import { calledName, isNarrator, listedTurns, listOfTurns, type Turn, turnsOf } from "../../prompts/turns";
 import { type Called, listedPeople, peopleIn, saidByOthers, withFilmNames } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import { extractDialogueFromShotBody, quotedLines } from "./shot-reading";
@@ -148,7 +148,11 @@ export function asRewritten<Row extends Told>(
   const row = withOwnWords(changed, before, names, { ...called, ...present?.renamed });
   const isSameText = row.prompt === before.prompt && row.told?.join() === before.told?.join();
   if (!row.characters || (isSameText && !present)) return row;
-  const cast = present?.seen ?? castByNames(row, before, names, called);
+  // A narrator stays: nobody sees whether they have gone.
+  const heard = row.characters.filter(isNarrator);
+  const cast =
+    present?.seen.toSpliced(row.characters.findIndex(isNarrator), 0, ...heard) ??
+    castByNames(row, before, names, called);
   const isSame =
     cast.length === row.characters.length && cast.every((name) => row.characters?.includes(name));
   const characters = isSame ? row.characters : cast;

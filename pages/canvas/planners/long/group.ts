@@ -2,7 +2,7 @@ import { withoutQuoted } from "../../../../common/names-in-text";
 import { listedPeople, peopleOfShot } from "../../../../common/planning/long/people";
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
-import { lineReader, NARRATOR } from "../../../../common/prompts/turns";
+import { isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import type { GroupWork } from "../group-work";
@@ -101,7 +101,7 @@ export const peopleSeen = (group: LongNode, { longform }: LongNode) =>
   peopleOfShot(
     { ...longform, prompt: longform.rawPrompt ?? "", line: longform.dialogue ?? "" },
     namesOf(group),
-  );
+  ).filter((name) => !isNarrator(name));
 
 /** Also those whom only its lists name. */
 export function peopleListed(canvas: Family, group: LongNode): string[] {

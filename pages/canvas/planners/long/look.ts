@@ -25,7 +25,7 @@ import {
   shotOf,
   shotsWhere,
 } from "./group";
-import { showsOldLead, showsOldLook, showsOldPhoto, showsOldStart, showsOthers } from "./old-look";
+import { othersOn, showsOldLead, showsOldLook, showsOldPhoto, showsOldStart } from "./old-look";
 import { isTail } from "./run/continuation";
 import { isUsersPrompt } from "./run/own-words";
 import { usesLead } from "./run/references";
@@ -165,8 +165,8 @@ export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNod
   if (isLongShot(from)) return oldEnd(canvas, group, shot, from, isRun);
   const told = (what: string, shown: string) =>
     `开头还是原来的${what}：这一段从「${from.title}」开始，那里${shown}。要换就先重新生成它，再生成这一段。`;
-  if (showsOthers(group, shot, from)) {
-    const { shows = [] } = from.longfilmFrame ?? {};
+  const shows = othersOn(group, shot, from);
+  if (shows) {
     const missing = peopleSeen(group, shot).filter((name) => !shows.includes(name));
     const lacks = missing.length > 0 ? `，没有${missing.join("、")}` : "";
     return told("人", `是${shows.join("、") || "空镜"}${lacks}`);

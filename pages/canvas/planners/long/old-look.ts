@@ -1,4 +1,5 @@
 import { shownNow } from "../../../../common/models/references";
+import { isNarrator } from "../../../../common/prompts/turns";
 import { cleanText } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
@@ -21,10 +22,11 @@ export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: Canva
     return src && madeFrom && !madeFrom.includes(src);
   });
 
-/** A first frame that was drawn when others were in its shot. */
-export function showsOthers(group: LongNode, shot: LongNode, { longfilmFrame }: CanvasNode): boolean {
-  const { shows } = longfilmFrame ?? {};
-  return shows !== undefined && shows.join() !== peopleSeen(group, shot).join();
+/** Who is on a first frame that was drawn when others were in its shot. */
+export function othersOn(group: LongNode, shot: LongNode, { longfilmFrame }: CanvasNode) {
+  // Older projects have noted a narrator, too.
+  const shows = longfilmFrame?.shows?.filter((name) => !isNarrator(name));
+  return shows?.join() === peopleSeen(group, shot).join() ? undefined : shows;
 }
 
 /** A first frame that was drawn when its shot had another first moment. */

@@ -167,6 +167,30 @@ test.each([
   },
 );
 
+test.each([
+  ["a narrator", "妈妈", "窗边，妈妈的背影"],
+  ["somebody who is taken out", "妈妈和邻居", "妈妈看雪，转身倒水"],
+])("a segment with %s, and what its film's first frame shows", async (_, who, begins) => {
+  const characters = [...who.split("和"), "旁白"];
+  const [prompt, firstFramePrompt] = [`${who}看雪，转身倒茶`, `窗边，${who}的背影`];
+  const storyBible = bibleOf({ 妈妈: "短发", 旁白: "" });
+  const film = await laidFilm([{ ...speaks("")[0], prompt, firstFramePrompt, characters }], {
+    storyBible,
+    keyframesFirst: true,
+  });
+  const [{ id }] = film.shots();
+  const orderWith = (from: string, to: string, seen = "妈妈") => {
+    const shot = film.canvas.nodeById(id)!;
+    shot.prompt = shot.prompt!.replace(from, to);
+    shot.longform!.present = { of: shot.prompt, seen: [seen], says: [], renamed: {}, start: false };
+    return order(film, id);
+  };
+  await orderWith(`${who}看雪，转身倒茶`, "妈妈看雪，转身倒水");
+  expect(film.frames()[0].prompt).toContain(`\n\n${begins}\n\n`);
+  expect(await orderWith("倒水", "坐下")).toBe("");
+  expect(await orderWith("妈妈看雪", "小雅看雪", "小雅")).toContain("那里是妈妈，没有小雅");
+});
+
 test("a shot that is ordered alone before the run is made as the run would make it", async () => {
   const beats = speaks("甲", "甲", "甲").map((beat, at) => ({
     ...beat,
