@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { openStudio, type Studio } from "../../../tests/support/studio";
+import { CLIP } from "../film.fixture";
 
 const POXI = { skillId: "duanju-poxi", message: "目标时长：30秒。产品：旋转拖把" };
 
@@ -130,6 +131,44 @@ test("who is asked what such a wish means, and tells it, gets the clips", async 
   };
   await studio.run({ ...order, message: "往下做吧 女主裙子换个颜色", askQuestion });
   expect([steps, isRed(studio)]).toEqual([[], [true, true]]);
+});
+
+test.each([
+  ["xiju-daihuo", 5],
+  ["duanju-daihuo", 6],
+])(
+  "a model of %s that only carries out such a wish leaves the next stage to its button",
+  async (skillId, last) => {
+    const studio = openStudio();
+    const order = { ...POXI, skillId, stepByStep: true };
+    const runs = [await studio.run(order)];
+    for (const line of ["今天这碗面我请大家吃", LINE]) {
+      const [{ id, rows }] = structuredClone(studio.canvas.of("table")) as [{ id: string; rows: string[][] }];
+      rows[0] = rows[0]!.map((cell) => cell.replace(/「.*」/, `「${line}」`));
+      speaking(studio, { tool: "canvas_update_node", args: { id, rows } }, { reply: "第一句改好了。" });
+      runs.push(await studio.run({ ...order, message: `第一句改成「${line}」 然后继续` }));
+      studio.prompter = () => undefined;
+      runs.push(await studio.resume(runs.at(-1)!));
+    }
+    expect(runs.map(({ nextStage }) => nextStage)).toEqual([4, 4, last, last, 0]);
+    expect(runs.map(({ waitsForWord }) => waitsForWord)).not.toContain(true);
+    expect(studio.canvas.of("video").map(({ prompt }) => prompt.includes(LINE))).toEqual([true, false]);
+  },
+);
+
+test("one that has gone on to the clip without its paper is not sent there again", async () => {
+  const studio = openStudio();
+  const order = { skillId: "baokuan-zhuanfen", message: "做一条涨粉视频", stepByStep: true };
+  await studio.run(order);
+  const [{ id, title, prompt }] = studio.canvas.of("image") as [Record<string, string>];
+  const clip = { ...CLIP, prompt: CLIP.prompt.replace(/@图\d/g, "@图1"), reference_node_ids: [id] };
+  speaking(
+    studio,
+    { tool: "generate_image", args: { title, prompt: `${prompt}，橘猫` } },
+    { tool: "generate_video", args: clip },
+  );
+  const run = await studio.run({ ...order, message: "猫换成橘猫 然后继续" });
+  expect([run.refusals, run.isStagePause, titles(studio, "video")]).toEqual([[], false, ["Clip01"]]);
 });
 
 test("what the program itself answers on a phone is no wish of its user's", async () => {

@@ -134,11 +134,10 @@ function takeYes(production: Production, card: QuestionCard, answer: string | st
   noteWish(production);
 }
 
-/** Whoever is still asked about their wish, or wants another, has not agreed to the clips. */
+/** Whoever is still asked about their wish, or wants another, has not agreed to the next stage. */
 export function takeBackYes(production: Production) {
-  if (production.confirmedStage !== 4) return;
+  production.guard.state.stageQuestions.delete(production.confirmedStage);
   production.confirmedStage = 0;
-  production.guard.state.stageQuestions.delete(4);
 }
 
 /** Asks, and goes on with `then` when the user confirms; any other answer is the model's to act on. */
@@ -184,7 +183,7 @@ export async function recordModelQuestion(
       guard.state.laterWishes.push(text);
       guard.hear(text, card);
       // Until something is made for their wish, they only tell what it is.
-      if (madeAnything(run, run.passedOn)) takeBackYes(production);
+      if (production.confirmedStage === 4 && madeAnything(run, run.passedOn)) takeBackYes(production);
       return false;
     }
     takeYes(production, card, answer, said);

@@ -150,16 +150,20 @@ export const afterDrawing = async (production: Production) =>
 
 /** What follows a change comes behind the model's last words. Without pauses that is the card, or the clips. */
 export async function afterChange(production: Production, words: string) {
-  const { run, isRevised, triesAgain } = production;
-  if (production.confirmedStage === 4 && !madeAnything(run, run.passedOn)) {
-    takeBackYes(production);
-    const pause = stagePauseAt(production, pendingStagePauseTarget(production), words);
-    if (pause) return { end: { ...pause, waitsForWord: true } };
-  }
-  const isDue = isConfirmed(production) || hostAsks(production);
+  const { run, guard, isRevised, triesAgain, confirmedStage } = production;
   const isLaid = run.state.toolCalls.some(
     ({ tool, ok, isEarlier }) => tool === "generate_video" && ok && !isEarlier,
   );
+  const hasMade = madeAnything(run, run.passedOn);
+  const isOpen = confirmedStage === 4 && !hasMade;
+  // Only quick dramas are led on by the host. The model of any other may have carried out the wish, and no more.
+  if (isOpen || (confirmedStage > 0 && !guard.isDaihuoShipin && !isLaid)) {
+    takeBackYes(production);
+    const pause = stagePauseAt(production, pendingStagePauseTarget(production), words);
+    if (pause) return { end: { ...pause, waitsForWord: !hasMade } };
+    if (!isOpen) guard.markStageConfirmed(confirmedStage);
+  }
+  const isDue = isConfirmed(production) || hostAsks(production);
   // The model may have gone on by itself.
   if (!(isRevised || triesAgain) || !isDue || isLaid || !isDrawn(production)) return undefined;
   const end = await afterPictures(production, words);
