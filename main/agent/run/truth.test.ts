@@ -191,6 +191,31 @@ describe("the record of a run", () => {
     expect(await run([...script, said], { message: "第一段重做" })).toMatchObject({ ...said, record });
   });
 
+  test.each<[string, number, string[], string[], string]>([
+    ["another clip in its place", 0, ["f2"], ["f4"], "f1 f4 f3"],
+    ["others in the place of all", 0, ["f1", "f2", "f3"], ["f4", "f5", "f6"], "f4 f5 f6"],
+    ["two others", 1, ["f2"], ["f4", "f5"], "f4 f5"],
+    ["as many others", 1, ["f2"], ["f4", "f5", "f6"], "f4 f5 f6"],
+    ["another clip in the place of its neighbour", 1, ["f2"], ["f4"], "f1 f2 f4"],
+  ])("a clip whose words were changed is old unless the film was joined again with %s", async (...row) => {
+    const [, count, changed, filmed, joined] = row;
+    const shots: Record<string, string> = { all: "f1 f2 f3", new: joined };
+    const ids = ["f1", "f2", "f3", "all", "f4", "f5", "f6", "new"];
+    const nodes = ids.map((id) => ({ id, type: "video", status: "ready" }));
+    const onCanvas = async (tool: string, { id = "" }: { id?: string } = {}) => {
+      const data = tool === "canvas_list_nodes" ? { nodes } : { id, shots: shots[id]?.split(" ") };
+      return { ok: true, error: "", node_id: id, data };
+    };
+    const tools = [
+      paidTool(async ({ prompt }) => done({ node_id: String(prompt) }), { name: "submit_video_node" }),
+      paidTool(async () => done({ node_id: "new" }), { name: "video_stitch_clips", sideEffect: "canvas" }),
+    ];
+    const { run } = startAgent({ tools, services: { canvas: { call: onCanvas } as never } });
+    const script = [...changed.map(reword), ...filmed.map(submit), call("video_stitch_clips")];
+    const { record } = await run([...script, { reply: "做好了。" }], { message: "换成夜里" });
+    expect(record).toBe(count > 0 ? `${count} 个节点改过，还没有重新生成` : "");
+  });
+
   const delegate = { kind: "delegate", brief: "写页面" };
   const codeAgent = { run: async () => ({ ok: false, status: "error" }) } as any;
   test.each<[string, boolean, Script, Partial<AgentRunInput>?, object[]?]>([

@@ -133,13 +133,38 @@ const waitingCards = (run: Run) =>
 /** Whoever orders what is there would pay for a part of the film. */
 const lacksClips = (run: Run) => made(run, /^generate_video$/) && run.flow?.isHalfDone?.() === true;
 
+const ownCalls = ({ state }: Run) => state.toolCalls.filter(({ ok, isEarlier }) => ok && !isEarlier);
+const isJoin = ({ tool }: ToolCallRecord) => tool === "video_stitch_clips";
+const isFilming = ({ tool }: ToolCallRecord) => tool === "submit_video_node";
+
+/** The shots of each film, where it was joined from some. Only what the run has filmed makes a difference to them. */
+async function shotsByFilm(run: Run, nodes: NodeView[]): Promise<Map<string, string[]>> {
+  const films = nodes.filter(({ type, status }) => type === "video" && status === "ready");
+  const shots = new Map<string, string[]>();
+  for (const { id } of ownCalls(run).some(isFilming) ? films : []) {
+    const asked = { id, with_shots: true } satisfies NodeQuestion;
+    const film = nodeIn(await run.context.canvas.call("canvas_get_node", asked).catch(() => undefined));
+    shots.set(id, film?.shots ?? []);
+  }
+  return shots;
+}
+
 /** What was made before its prompt was changed, and not since. A new picture or sound is often another card. */
-function outdatedIn({ state }: Run, nodes: NodeView[]): string[] {
-  const calls = state.toolCalls.filter(({ ok, isEarlier }) => ok && !isEarlier);
+function outdatedIn(run: Run, nodes: NodeView[], joined: Map<string, string[]>): string[] {
+  const calls = ownCalls(run);
   const typeOf = (id: string) => nodes.find((node) => node.id === id)?.type ?? "";
+  const changeOf = (id: string) => calls.findLastIndex((call) => call.rewords && call.node_id === id);
+  const newest = joined.get(calls.findLast(isJoin)?.node_id ?? "") ?? [];
+  // From a phone no made clip can be replaced on its card: another one takes its place when the film is joined again.
+  const isNewestOf = (film: string[]) =>
+    film.length === newest.length &&
+    (film.some((shot, at) => shot === newest[at]) || film.every((shot) => changeOf(shot) >= 0));
+  const earlier = [...joined.values()].filter(isNewestOf);
   return nodes.flatMap(({ id, type, status }) => {
-    const changed = calls.findLastIndex((call) => call.rewords && call.node_id === id);
-    const isAnew = (made: string) => made === id || (type !== "video" && typeOf(made) === type);
+    const changed = changeOf(id);
+    const successors = earlier.map((film) => newest[film.indexOf(id)]);
+    const isAnew = (made: string) =>
+      made === id || successors.includes(made) || (type !== "video" && typeOf(made) === type);
     const bought = calls.slice(changed).filter(({ sideEffect }) => sideEffect === "cost");
     const isOld =
       changed >= 0 && type in WAITING && status === "ready" && !bought.flatMap(idsOf).some(isAnew);
@@ -148,17 +173,13 @@ function outdatedIn({ state }: Run, nodes: NodeView[]): string[] {
 }
 
 /** Whether a film lies there that was joined from one which the run has made anew, and none was joined since. */
-async function hasOldJoin({ state, context }: Run, nodes: NodeView[]): Promise<boolean> {
-  const calls = state.toolCalls.filter(({ ok, isEarlier }) => ok && !isEarlier);
-  const since = calls.slice(calls.findLastIndex(({ tool }) => tool === "video_stitch_clips") + 1);
-  const anew = since.filter(({ tool }) => tool === "submit_video_node").flatMap(idsOf);
-  const films = nodes.filter(({ type, status }) => type === "video" && status === "ready");
-  for (const { id } of anew.length > 0 ? films : []) {
-    const asked = { id, with_shots: true } satisfies NodeQuestion;
-    const film = nodeIn(await context.canvas.call("canvas_get_node", asked).catch(() => undefined));
-    if (film?.shots?.some((shot) => anew.includes(shot))) return true;
-  }
-  return false;
+function hasOldJoin(run: Run, joined: Map<string, string[]>): boolean {
+  const calls = ownCalls(run);
+  const anew = calls
+    .slice(calls.findLastIndex(isJoin) + 1)
+    .filter(isFilming)
+    .flatMap(idsOf);
+  return [...joined.values()].flat().some((shot) => anew.includes(shot));
 }
 
 /** The user may have ordered or deleted some of them while the run was still at work. */
@@ -170,8 +191,9 @@ export async function lookAtCards(run: Run) {
   const listed = await canvas.call("canvas_list_nodes", {}).catch(() => undefined);
   if (!listed?.ok) return;
   const nodes = nodesIn(listed);
-  run.outdated = outdatedIn(run, nodes).length;
-  run.hasOldJoin = await hasOldJoin(run, nodes);
+  const joined = await shotsByFilm(run, nodes);
+  run.outdated = outdatedIn(run, nodes, joined).length;
+  run.hasOldJoin = hasOldJoin(run, joined);
   // On another project they would all be missing.
   const isHome = workspace === (run.input.workspace ?? "");
   run.settledCards = [...cards.keys()].filter((id) => {
