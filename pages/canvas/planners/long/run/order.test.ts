@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { installOperations } from "../../../core/operations";
+import { referenceTo } from "../../../generation/mentions/options";
 import { installNodeTools } from "../../../operations/nodes";
 import { longformGroupBarMarkup } from "../bar";
 import { openBatchFrameDialog } from "../batch-frames";
@@ -359,6 +361,68 @@ test.each(["its card", "its film", "all first frames"])(
     expect(drawn()).not.toContain("photo.png");
   },
 );
+
+const SHOWN = {
+  prompt: "妈妈捧着保温杯看雪，转身倒茶",
+  firstFramePrompt: "窗边，妈妈的背影，手里捧着保温杯",
+};
+const CAKE = ["倒茶", "倒茶，最后端出蛋糕@", false] as const;
+test.each([
+  ["我妈@ 看雪", SHOWN, [["妈妈捧", "我妈@ 捧", true]], true],
+  ["保温杯（@）", SHOWN, [["保温杯", "保温杯（@）", false]], true],
+  ["<Subject 1> 来自 @ 的我妈", SHOWN, [[/.+/s, IN_FIELDS.replace("@图1 的妈妈", "@ 的我妈"), true]], true],
+  ["最后端出蛋糕@", SHOWN, [CAKE], false],
+  ["最后端出蛋糕@, without a planned first frame", { prompt: SHOWN.prompt }, [CAKE], false],
+  ["最后端出蛋糕@, where 小雅 has joined before", SHOWN, [["倒茶", "倒茶，小雅走来", false], CAKE], false],
+] as const)(
+  "a photo that is put into a segment's text as %s is in its clip, and in the first frame that shows it",
+  async (_, told, changes, isShown) => {
+    const wishes = { storyBible: bibleOf({ 妈妈: "", 小雅: "" }), keyframesFirst: true };
+    const film = await laidFilm([{ ...speaks("妈妈")[0], ...told }], wishes);
+    const { canvas, films, group, sent } = film;
+    const [id, frame] = [film.shots()[0].id, film.frames()[0].id];
+    const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
+    const write = (from: string | RegExp, to: string, start: boolean) => {
+      const shot = film.shots()[0];
+      if (to.includes("@")) shot.references = [...shot.references, referenceTo(photo)];
+      shot.prompt = shot.prompt!.replace(from, to.replace("@", promptMarker(photo.id)));
+      const seen = ["妈妈", "小雅"].filter((name) => name === "妈妈" || shot.prompt!.includes(name));
+      shot.longform.present = { of: shot.prompt, seen, says: [], renamed: {}, start };
+      compileLongfilmShotNodePrompt(canvas, group, shot);
+    };
+    for (const [from, to, start] of changes) write(from, to, start);
+    const drawn = () => sent.findLast(({ size }) => size).refImages.includes(photo.src);
+    await order(film, id);
+    expect([drawn(), films()[0].refImages.includes(photo.src)]).toEqual([isShown, true]);
+    // A first frame that has kept its text is still told of another beginning.
+    write(/妈妈捧|我妈\S+ 捧|暖光/, "深夜，妈妈捧", true);
+    await order(film, frame);
+    expect(sent.at(-1).prompt).toContain("深夜，妈妈捧");
+  },
+);
+
+test("a photo that a segment's text has lost again is neither in its clip nor in its first frame", async () => {
+  const film = await laidFilm([{ ...speaks("妈妈")[0], ...SHOWN }], {
+    storyBible: bibleOf({ 妈妈: "" }),
+    keyframesFirst: true,
+  });
+  const { canvas, sent } = film;
+  const [{ id }] = film.shots();
+  const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
+  const mark = promptMarker(photo.id);
+  for (const [from, to] of [
+    ["妈妈捧", `妈妈${mark}捧`],
+    [`${mark}捧`, "捧"],
+  ]) {
+    const [shot] = film.shots();
+    if (to !== "捧") shot.references = [...shot.references, referenceTo(photo)];
+    shot.prompt = shot.prompt!.replace(from, to);
+    await order(film, id);
+    await order(film, film.frames()[0].id);
+    const had = sent.slice(-2).map(({ refImages }) => refImages.includes(photo.src));
+    expect(had).toEqual(Array(2).fill(to !== "捧"));
+  }
+});
 
 test("a photo that is still being made and was connected to a segment does not cost its clip the first frame", async () => {
   const { canvas, films, frames, run, shots } = await laidFilm(speaks("阿梅", "阿梅"), {

@@ -24,7 +24,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { recast, sharePhotos, takeOffPhotos } from "./recast";
+import { hasLaterPhotos, photosLost, recast, sharePhotos, takeOffPhotos } from "./recast";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -112,16 +112,25 @@ function retellFrame(
     frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
   }
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const [begun, written] = [firstFramePrompt, shownBefore].map(
+  const { tells = shownBefore } = frame?.longfilmFrame ?? {};
+  const [begun, written] = [firstFramePrompt, tells].map(
     (text) => text && frame?.prompt && withPicturesIn(text, frame.prompt),
   );
   const planned = begun || written;
   if (!cast && frame) frame.prompt = frame.prompt?.replace(was, () => is);
+  if (!frame?.prompt || !planned) return cast;
+  // With its text, the photo of what only comes later would get into the first frame.
+  const comesLater =
+    start === false &&
+    had.people.every((name) => has.people.includes(name)) &&
+    hasLaterPhotos(canvas, shot, frame);
+  const isSameText = comesLater || shownNow === shownBefore;
+  if (frame.longfilmFrame)
+    frame.longfilmFrame = { ...frame.longfilmFrame, tells: isSameText && !begun ? planned : undefined };
   // A shot that only goes on otherwise still begins as it was planned.
-  const isAsPlanned = begun && start === false && !cast;
-  if (!frame?.prompt || !planned || isAsPlanned) return cast;
+  if (!cast && start === false && (begun || comesLater)) return cast;
   const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(was, "") : frame.prompt;
-  const now = [cast?.told, shownNow === shownBefore ? planned : shownNow];
+  const now = [cast?.told, isSameText ? planned : shownNow];
   frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
   return cast;
 }
@@ -243,6 +252,9 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     (!isAsWritten && record.dialogue !== before.dialogue);
   // Of a planned text the first frame is told, too.
   const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
+  // What the program says of a photo elsewhere does not keep it.
+  const lost = photosLost(before.prompt, now.prompt);
+  shot.references = shot.references.filter(({ id, viaPrompt }) => !viaPrompt || !lost.includes(id));
   // A text may speak of a photo of theirs.
   const spokenOf = peopleIn(now.prompt, left);
   takeOffPhotos(
@@ -259,4 +271,6 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
       ? withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries)
       : prompt,
   );
+  // By now its first frame may tell of others.
+  sharePhotos(canvas, group, shot);
 }

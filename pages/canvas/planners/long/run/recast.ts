@@ -1,9 +1,22 @@
-import { escapeRegExp } from "../../../../../common/names-in-text";
+import { namedBy } from "../../../../../common/models/prompt-text";
+import { ownSources } from "../../../../../common/models/references";
+import { escapeRegExp, withThingCalled, wordsIn } from "../../../../../common/names-in-text";
 import { peopleIn } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
-import { promptMarkers, renameMarkers } from "../../../../../common/prompts/prompt-tokens";
+import {
+  addedTo,
+  citedSubjects,
+  describedIn,
+  linesOf,
+} from "../../../../../common/planning/long/shot-reading";
+import {
+  promptMarker,
+  promptMarkers,
+  renameMarkers,
+  stripPromptMarkers,
+} from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../../../core/types";
@@ -104,26 +117,78 @@ export function recast(
   };
 }
 
+/** Without what it says each of its pictures is for. */
+const tellingOf = (prompt: string) => `${describedIn(prompt)}\n${addedTo(prompt)}`;
+
+/** The photos of which a text speaks no more, neither by their marks nor by <Subject 1>. */
+export function photosLost(before: string, now: string): string[] {
+  const [had, has] = [before, now].map((text) => promptMarkers(tellingOf(text)).map(({ refId }) => refId));
+  const isMeant = (line: string) =>
+    citedSubjects(line).some((one) => citedSubjects(tellingOf(now)).includes(one));
+  const defined = linesOf(now)
+    .filter(isMeant)
+    .flatMap(promptMarkers)
+    .map(({ refId }) => refId);
+  return had.filter((id) => ![...has, ...defined].includes(id));
+}
+
 /**
- * Whatever its user has connected to a shot goes to its first frame, too: a stranger would else open the clip. What is still
- * being made would hold the frame back, and its clip would be made without. These edges are the frame's only hidden ones.
+ * What a text calls a photo: 保温杯 in 捧着保温杯（@图1）, 我妈 in <Subject 1> 来自 @图1 的我妈. A word of a single sign is known by
+ * the one before it.
+ */
+function calledIn(prompt: string, mark: string): string[] {
+  const [, defined = ""] = new RegExp(`${escapeRegExp(mark)} ?的([^，。；（]+)`).exec(prompt) ?? [];
+  const [before, ...others] = tellingOf(prompt).split(mark);
+  const [, words = ""] = /([\p{L}\p{N}]+)[\s（(]*$/u.exec(stripPromptMarkers(before)) ?? [];
+  const [other = "", last = ""] = ["", ...wordsIn(others.length > 0 ? words : "")].slice(-2);
+  return [defined, last.length > 1 ? last : other + last].filter(Boolean);
+}
+
+/** What its user has connected to a shot, or put into its text. */
+function photosOf(canvas: Canvas, shot: LongNode, frame: CanvasNode) {
+  const { prompt = "" } = shot;
+  const told = frame.prompt ?? "";
+  const wired = canvas.state.edges.flatMap(({ from, to, lineage }) =>
+    to === shot.id && !lineage ? from : [],
+  );
+  const own = ownSources(canvas.scene, shot).map(({ id }) => String(id));
+  return [...new Set([...wired, ...own])].flatMap((id) => {
+    const photo = canvas.nodeById(id);
+    if (!photo || !["image", "subject"].includes(photo.type) || isFilmCard(photo)) return [];
+    const marks = namedBy(photo).map((one) => promptMarker(one.id));
+    const names = marks.flatMap((mark) => calledIn(prompt, mark));
+    // A planned frame has no marks.
+    const isTold =
+      marks.some((mark) => told.includes(mark)) ||
+      names.some((name) => withThingCalled(told, name, "") !== told);
+    const isInText = marks.some((mark) => tellingOf(prompt).includes(mark));
+    return { photo, isInFrame: isTold || (wired.includes(id) && !isInText), comesLater: isInText && !isTold };
+  });
+}
+
+/** Whether its text has a photo of which its first frame does not tell. */
+export const hasLaterPhotos = (canvas: Canvas, shot: LongNode, frame: CanvasNode) =>
+  photosOf(canvas, shot, frame).some(({ comesLater }) => comesLater);
+
+/**
+ * Whatever its user has connected to a shot goes to its first frame, too: a stranger would else open the clip. What its text
+ * has only goes where the frame tells of it: a cake may come at the end. What is still being made would hold the frame back,
+ * and its clip would be made without. These edges are the frame's only hidden ones.
  */
 export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));
   if (!frame || !group.longform.plan || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame))
     return;
-  const feeding = ({ id }: CanvasNode) =>
-    canvas.state.edges.flatMap(
-      ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
-    );
-  const photos = feeding(shot)
-    .filter((one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame)
+  const photos = photosOf(canvas, shot, frame)
+    .flatMap(({ photo, isInFrame }) => (isInFrame ? photo : []))
     .filter((one) => !isShotRunning(canvas, one));
   const isGone = ({ from, to, hidden }: CanvasEdge) =>
     to === frame.id && hidden && !photos.some(({ id }) => id === from);
   canvas.state.edges = canvas.state.edges.filter((edge) => !isGone(edge));
-  const known = feeding(frame);
-  for (const photo of photos) if (!known.includes(photo)) layEdge(canvas, photo, frame, { hidden: true });
+  const known = canvas.state.edges.flatMap(({ from, to, lineage }) =>
+    to === frame.id && !lineage ? from : [],
+  );
+  for (const photo of photos) if (!known.includes(photo.id)) layEdge(canvas, photo, frame, { hidden: true });
 }
 
 /** The photos that were connected to a shot for people who have gone leave with them, unless its text speaks of a photo. */
