@@ -120,3 +120,26 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
   add(undefined, written.length, prompt.length);
   return parts;
 }
+
+/**
+ * What a text has in the place of each line that was `planned`, whatever it says there; nothing when it is another text. With
+ * fewer or more lines, it is a changed one where most of half of them is left.
+ */
+export function linesInPlace(planned: string[], text: string): string[] | undefined {
+  const lines = [/\n/, /\s*\n\s*/].map((end) => text.split(end));
+  const oneEach = lines.find(({ length }) => length === planned.length);
+  if (oneEach) return oneEach.map((line) => line.trim());
+  const isLeft = (line: string) => longestKept(line, text).length * 2 > line.length;
+  if (planned.filter(isLeft).length * 2 < planned.length) return undefined;
+  const pieces = planned.map((line) => ({ kind: "line", text: line }));
+  const parts = partsOf(planned.join("\n"), text, pieces);
+  let begun = "";
+  return planned.map((_, at) => {
+    const [line, end] = parts.slice(2 * at + 1);
+    const now = begun + line.now + end.now;
+    // No sentence is torn apart.
+    const isBegun = at < planned.length - 1 && /[\p{L}\p{N}，、]$/u.test(now);
+    begun = isBegun ? now : "";
+    return isBegun ? "" : now.trim();
+  });
+}

@@ -24,7 +24,13 @@ import {
   shotHasDialogue,
   spanOf,
 } from "./group";
-import { ensureLongfilmNarration, isOldReading, longfilmNarrationScript, narratedIn } from "./run/narration";
+import {
+  ensureLongfilmNarration,
+  isOldReading,
+  linesRead,
+  longfilmNarrationScript,
+  wordsRead,
+} from "./run/narration";
 import { oldClips } from "./run/storyboard";
 
 /* Joins the shots, each trimmed to its span: so no error adds up, and the picture keeps step with one track. */
@@ -42,27 +48,25 @@ const SOUND_NOTES = {
 
 type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
-/** Each line of a narration is heard in its own shot; what the user has written in their place has none. */
+/** Each line of a narration is heard in its own shot, also with other words; another text plays as it was read. */
 function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
-  const {
-    prompt,
-    imported,
-    durationSec = 0,
-    longfilmScriptAudio,
-    longfilmNarration,
-  } = longfilmNarrationNode(canvas, group) ?? {};
+  const known = longfilmNarrationNode(canvas, group);
+  if (!known) return undefined;
+  const { prompt, imported, durationSec = 0, longfilmScriptAudio, longfilmNarration } = known;
   const shots = longformShots(canvas, group);
   // One that lasts as long keeps step as it is, and no sentence that goes on over a cut is torn apart.
   const isInStep = Math.abs(durationSec - (shots.at(-1)?.longform.end ?? 0)) <= 1;
   // The user may have laid music under a reading of their own.
   const isRead = longfilmScriptAudio
     ? longfilmNarration?.isAnother && !imported && !isInStep
-    : prompt?.trim() === longfilmNarrationScript(canvas, group);
+    : !imported || prompt?.trim() === longfilmNarrationScript(canvas, group);
   if (!isRead) return undefined;
-  return shots.flatMap((shot, index) => {
-    const text = longfilmScriptAudio ? shot.longform.dialogue : narratedIn(canvas, group, shot);
-    return text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [];
-  });
+  const texts = longfilmScriptAudio
+    ? shots.map(({ longform }) => longform.dialogue)
+    : linesRead(canvas, group, known, wordsRead(known));
+  return texts?.flatMap((text, index) =>
+    text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [],
+  );
 }
 
 /** Undefined when only its prompt quotes something: that may also be read on a sign. */

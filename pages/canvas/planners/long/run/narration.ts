@@ -1,4 +1,5 @@
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { linesInPlace } from "../../../../../common/planning/long/places";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import type { Turn } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
@@ -31,6 +32,29 @@ export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
     .filter(Boolean)
     .join("\n");
 
+/**
+ * What a narration's text has in the place of each shot's line; nothing where it is another text. A line that the film has
+ * got since is as it is there.
+ */
+export function linesRead(canvas: Canvas, group: LongNode, { longfilmNarration }: CanvasNode, text = "") {
+  const lines = longformShots(canvas, group).map((shot) => narratedIn(canvas, group, shot));
+  const planned = (longfilmNarration?.lines ?? lines.filter(Boolean).join("\n")).split("\n");
+  const now = linesInPlace(planned, text.trim());
+  let last = 0;
+  return (
+    now &&
+    lines.map((line) => {
+      const own = line.split("\n");
+      const at = planned.findIndex(
+        (_, from) => from >= last && own.every((one, next) => one === planned[from + next]),
+      );
+      if (at < 0) return line || undefined;
+      last = at + own.length;
+      return now.slice(at, last).join("\n");
+    })
+  );
+}
+
 /** It reads the film's lines as they are. A script's pictures were cut to its reading. */
 const isLasting = (
   canvas: Canvas,
@@ -56,15 +80,27 @@ export function isOldReading(canvas: Canvas, group: LongNode): boolean {
   return known.prompt?.trim() !== wordsRead(known);
 }
 
+/** What has to be read out, with what its user has changed on the card; nothing while its reading lasts. */
+function wordsToRead(canvas: Canvas, group: LongNode, known: CanvasNode | undefined): string | undefined {
+  const lines = longfilmNarrationScript(canvas, group);
+  if (!known) return lines;
+  if (isLasting(canvas, group, known, lines)) return undefined;
+  const planned = known.longfilmNarration?.lines?.split("\n") ?? [];
+  // Another text of theirs is read until the film has other lines.
+  const another = lines.split("\n").every((line) => planned.includes(line)) ? known.prompt : "";
+  const own = linesRead(canvas, group, known, known.prompt)?.filter((line) => line !== undefined);
+  const words = (own?.join("\n") ?? another)?.trim() || lines;
+  return words === wordsRead(known) ? undefined : words;
+}
+
 /** What a run or a stitch will have read out. */
 export function narrationToBuy(canvas: Canvas, group: LongNode) {
   const { longform: record } = group;
   if (audioSourceOf(record) !== "narration" || !record.narration) return [];
   const known = longfilmNarrationNode(canvas, group);
-  const lines = longfilmNarrationScript(canvas, group);
-  const isCurrent = known && isLasting(canvas, group, known, lines);
-  if (isCurrent ? !isShotPending(canvas, known) : !lines) return [];
-  return [isCurrent ? known : { id: "", type: "audio", modelId: SEED_AUDIO_MODEL, prompt: lines }];
+  const prompt = wordsToRead(canvas, group, known);
+  if (prompt === undefined) return known && isShotPending(canvas, known) ? [known] : [];
+  return prompt ? [{ id: "", type: "audio", modelId: SEED_AUDIO_MODEL, prompt }] : [];
 }
 
 /** A film never ends up silent for want of lines. */
@@ -83,17 +119,17 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
     return undefined;
   }
   const known = longfilmNarrationNode(canvas, group);
-  const lines = longfilmNarrationScript(canvas, group);
-  if (known && isLasting(canvas, group, known, lines)) return known;
-  if (!lines) return void fallBack(canvas, group);
+  const prompt = wordsToRead(canvas, group, known);
+  if (prompt === undefined) return known;
+  if (!prompt) return void fallBack(canvas, group);
 
   const node = known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL });
   if (!known) addSound(canvas, group, node);
   record.audioUrl = "";
-  const longfilmNarration = { groupId: group.id, lines };
+  const longfilmNarration = { groupId: group.id, lines: longfilmNarrationScript(canvas, group) };
   canvas.putMedium(node, {
     title: narrationTitle(record.total),
-    prompt: lines,
+    prompt,
     status: "empty",
     src: "",
     longfilmNarration,

@@ -1,0 +1,101 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import type { IdeaBeat } from "../../../../../common/planning/long/idea-rows";
+import { edit, removeNodes } from "../../laying";
+import { longfilmNarrationNode } from "../group";
+import { laidFilm, order } from "../long.fixture";
+import { stitchLongform } from "../stitch";
+
+const [DAWN, BREAD, DOOR, CAT] = [
+  "天还没亮，阿婆就起来和面。",
+  "第一炉面包出来了。",
+  "门口已经排起了队。",
+  "连猫也来等。",
+];
+
+/** A film that is read out, whose user has written other words on the narration's card and had them read. */
+async function readOut(own: string) {
+  const beats = [DAWN, BREAD, "", DOOR, CAT].map(
+    (line, at): IdeaBeat => ({ seconds: 10, prompt: `画面${at}`, line, characters: ["阿婆"] }),
+  );
+  const film = await laidFilm(beats, { audioSource: "narration" });
+  const { canvas, group, run, settled, tools, sent, shots } = film;
+  await run();
+  const card = longfilmNarrationNode(canvas, group)!;
+  card.prompt = own;
+  await order(film, card.id);
+  const bought = sent.length;
+  return {
+    shots: shots(),
+    take: (at: number) => edit(canvas, () => removeNodes(canvas, [shots()[at]])),
+    /** What is heard from which second on, and what was read out for it. */
+    async stitch() {
+      await settled(stitchLongform(canvas, group));
+      const { trackLines } = tools.stitch.mock.lastCall![0];
+      return {
+        heard: trackLines?.map(({ at, text }: any) => [at, text]),
+        read: sent.slice(bought).map(({ prompt }) => prompt),
+      };
+    },
+  };
+}
+
+const CORRECTED = "第一炉豆沙包出来了。";
+
+test.each([
+  ["a changed word", [DAWN, CORRECTED, DOOR, CAT], [DAWN, CORRECTED, DOOR, CAT]],
+  [
+    "other sentences",
+    ["Up early.", "", "Bread!", "", "A queue.", "", "A cat."],
+    ["Up early.", "Bread!", "A queue.", "A cat."],
+  ],
+  ["a line less", [DAWN, DOOR, CAT], [DAWN, "", DOOR, CAT]],
+  [
+    "a word of a former line in the next",
+    [DAWN, BREAD, "队里连猫也来等。"],
+    [DAWN, BREAD, "", "队里连猫也来等。"],
+  ],
+  ["a line more", [DAWN, BREAD, DOOR, CAT, "欢迎来坐坐。"], [DAWN, BREAD, DOOR, `${CAT}\n欢迎来坐坐。`]],
+  ["no line ends", [DAWN + CORRECTED + DOOR + CAT], [DAWN, CORRECTED, DOOR, CAT]],
+  ["another text", ["这条街上的面包房开了四十年。", "换过三次招牌。"], undefined],
+])("a narration with %s is heard where its pictures are", async (_, own, heard) => {
+  const film = await readOut(own.join("\n"));
+  const places = heard?.map((text, at) => [[0, 10, 30, 40][at], text]).filter(([, text]) => text);
+  expect(await film.stitch()).toEqual({ heard: places, read: [] });
+});
+
+test("the changed words of a narration stay when a part is deleted; a line that the film has got since is read", async () => {
+  const film = await readOut([DAWN, CORRECTED, DOOR, CAT].join("\n"));
+  film.take(3);
+  expect(await film.stitch()).toEqual({
+    heard: [
+      [0, DAWN],
+      [10, CORRECTED],
+      [30, CAT],
+    ],
+    read: [[DAWN, CORRECTED, CAT].join("\n")],
+  });
+  film.shots[1].longform.dialogue = "烤好了。";
+  expect((await film.stitch()).read.slice(1)).toEqual([[DAWN, "烤好了。", CAT].join("\n")]);
+});
+
+test("a line that its user has taken out of the narration is not paid for again when its part goes, too", async () => {
+  const film = await readOut([DAWN, BREAD, CAT].join("\n"));
+  film.take(3);
+  expect(await film.stitch()).toEqual({
+    heard: [
+      [0, DAWN],
+      [10, BREAD],
+      [30, CAT],
+    ],
+    read: [],
+  });
+});
+
+test("another text that its user has read out stays when a part is deleted, until the film has other lines", async () => {
+  const film = await readOut("这条街上的面包房开了四十年。");
+  film.take(3);
+  expect(await film.stitch()).toEqual({ heard: undefined, read: [] });
+  film.shots[1].longform.dialogue = "烤好了。";
+  expect((await film.stitch()).read).toEqual([[DAWN, "烤好了。", CAT].join("\n")]);
+});
