@@ -1,13 +1,14 @@
 import { outermostObject } from "../../../common/lenient-json";
-import { cutTo, fieldsOf, recordsOf } from "../../../common/values";
+import { cutTo, type Fields, fieldsOf, recordsOf } from "../../../common/values";
 import { saveCheckpoint } from "../../agent/run/checkpoints";
 import { openHostCard } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
-import type { Message, OwnStep, RunEnd } from "../../agent/run/state";
+import type { OwnStep, RunEnd } from "../../agent/run/state";
 import { runCalls } from "../../agent/run/tool-step";
 import { wishesIn } from "../../agent/unattended";
 import { detectGenreRuleViolation } from "../genre-rules";
 import type { XijuGuard } from "../guard";
+import { summaryOf } from "../guard/answers";
 import { STORYBOARD_MARKERS } from "../guard/questions";
 import { auditStoryboardDialogue } from "../storyboard/audit";
 import { batchShotIds, phaseOf, submitDraft, TOOL } from "../storyboard/draft";
@@ -38,26 +39,24 @@ export const stage03MissingStoryboard = (guard: XijuGuard) =>
   !guard.state.wroteStoryboard &&
   (guard.hasStageQuestion(2) || (guard.state.oneShotMode && guard.hasReadStage("stage-02")));
 
-/** The cards that the user has picked, with all that stood on them. */
-function selectedCards(conversation: readonly Message[]): string[] {
-  const texts = conversation.map(messageText);
+const cardOf = ({ label, description, fields }: Fields) => ({ label, description, fields });
+
+/** The cards that the user has picked, with all that stood on them; all the outlines for who tells in words which. */
+function selectedCards({ run, guard }: Production): string[] {
+  const story = guard.state.stageChoices.find(({ stage }) => stage === 2)?.summary;
+  const texts = run.conversation.map(messageText);
   return texts.flatMap((text, index) => {
-    const answer = /^\[question_answer\] (.*)/.exec(texts[index + 1] ?? "")?.[1];
+    const answer = /^\[question_answer\] (.*?)(?=\n（这是用户|$)/s.exec(texts[index + 1] ?? "")?.[1];
     if (!answer || !text.startsWith('{"kind":"question"')) return [];
     const { question, options } = fieldsOf(outermostObject(text));
-    const picked = recordsOf(options).find(
+    const cards = recordsOf(options).map(cardOf);
+    const picked = cards.find(
       ({ label }) => answer === label || answer.startsWith(`[${JSON.stringify(label)}`),
     );
-    return picked
-      ? cutTo(
-          JSON.stringify({
-            label: picked.label,
-            description: picked.description,
-            fields: picked.fields,
-            question,
-          }),
-          1800,
-        )
+    if (picked) return cutTo(JSON.stringify({ ...picked, question }), 1800);
+    // Other questions settle nothing here, nor does an answer that has brought other outlines.
+    return summaryOf(answer) === story
+      ? `给用户看过这几套大纲，他的回答是「${answer}」，照他说的选和改：${JSON.stringify(cards)}`
       : [];
   });
 }
@@ -67,7 +66,7 @@ function newDraft(production: Production): StoryboardDraft {
   const choices = guard.state.stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
   const summaries = choices.map(({ summary }) => summary);
   const shots = choices.map((choice) => choice.shots);
-  const cards = selectedCards(run.conversation);
+  const cards = selectedCards(production);
   const wishes = wishesIn(run.input.extraSystemRules);
   const order = orderOf(guard, run.userGoal);
   const said = [...guard.state.saidBefore, run.userGoal, ...guard.state.laterWishes];

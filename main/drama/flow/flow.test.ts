@@ -139,6 +139,38 @@ test.each(["duanju-dushi", "duanju-daihuo"])(
   },
 );
 
+test.each([
+  ["duanju-poxi", "育儿嫂试工", "母亲离家"],
+  ["daihuo-shipin", "婆媳同护", "林小满"],
+])(
+  "so is one of %s that is chosen in the user's own words, and nothing else that was offered",
+  async (skillId, film, refused) => {
+    const studio = openStudio();
+    const name = {
+      kind: "question",
+      header: "女主",
+      question: "女主叫什么？",
+      options: [{ label: "林小满" }],
+    };
+    const steps = [name];
+    const answers = ["换一批，要搞笑的", "顾盼", "B吧，掌门换成男的"];
+    await studio.run({
+      skillId,
+      message: wish(),
+      async askQuestion({ header, options }) {
+        if (!/Stage 2|女主/.test(header)) return options[0]!.label;
+        studio.prompter = () => steps.shift();
+        return answers.shift()!;
+      },
+    });
+    expect([steps, answers, studio.canvas.of("table")[0]!.title]).toEqual([[], [], `分镜剧本 · 《${film}》`]);
+    const plan = studio.requests.find(({ text }) => text.includes('"phase":"plan"'))!.text;
+    expect(plan).toContain("B吧，掌门换成男的");
+    expect(plan.includes('"label":"家庭伦理"')).toBe(skillId === "daihuo-shipin");
+    expect(plan).not.toContain(refused);
+  },
+);
+
 const POXI = { skillId: "duanju-poxi", message: wish() };
 const isCompile = ({ system }: Asked) => system.startsWith("You are a prompt compiler");
 const isDraft = ({ system }: Asked) => system.includes("draft_storyboard");

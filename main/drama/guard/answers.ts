@@ -9,6 +9,8 @@ import { hear } from "./wishes";
 const SUMMARY_CHARS = 320;
 
 export const answerText = (answer: string | string[]) => cleanText([answer].flat().join("；"));
+/** As the guard keeps it. */
+export const summaryOf = (answer: string) => cutTo(answerText(answer), SUMMARY_CHARS);
 
 /** The stage of a drama that an answer settles, with those that it implies; none when the card settles nothing. */
 function dramaStages({ state, strictSequence, skillsAvailable }: Guard, card: QuestionCard): number[] {

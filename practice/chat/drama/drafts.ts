@@ -5,7 +5,9 @@ export function draftStep(prompt: string): object {
   const call = (args: object) => ({ tool: "draft_storyboard", args });
   // Its rules speak of products, too.
   const product = productIn(prompt.match(/^(?:用户要求.*\n|人物、道具承接|全片 .*承接)(.*)$/m)?.[1] ?? "");
-  const { name, place } = outlineIn(prompt);
+  // Whoever tells in words which outline it is names its letter.
+  const letter = prompt.match(/他的回答是「([A-E])/)?.[1];
+  const { name, place } = outlineIn(letter ? prompt.slice(prompt.indexOf(`"${letter}《`)) : prompt);
   if (prompt.includes('"phase":"plan"')) {
     const order = prompt.match(/^用户要求.*\n(.*)$/m)?.[1] ?? "";
     // "最长20秒" is said of the film, "60秒烧开" of what it sells.
