@@ -16,6 +16,8 @@ export interface Changed {
   now: Scene;
   /** The text that its first frame was drawn for, where that is an earlier one. */
   begins?: string;
+  /** Its first picture is the end of the one before, from which any action may go on. */
+  goesOn?: boolean;
 }
 
 /** By the names that the people have in the film; whoever is new is called as in the text. */
@@ -71,7 +73,10 @@ export function questionOf(people: { name: string; appearance: string }[], chang
       `改之后：\n${beside ? `${beside}：` : ""}${shownIn(now)}${linesIn(now, names, before)}`,
     ].join("\n");
   });
-  return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM].join("\n\n");
+  const going = changed.flatMap(({ goesOn }, at) => (goesOn ? at + 1 : [])).join("、");
+  const note =
+    going && `第 ${going} 段接着上一段的结尾演：开头只换了动作也写 false，换了时间、天气或地点仍写 true。`;
+  return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM + note].join("\n\n");
 }
 
 /** Of each segment; nothing for one that the model has not read, or of which it tells only what stands nowhere. */

@@ -346,8 +346,13 @@ test("a segment that goes on from another is asked about until that one is made 
   const laid = await laidFilm(rows, { mode: "hybrid", keyframesFirst: true, storyBible });
   const { canvas, run, shots } = laid;
   await run();
+  const asked: string[] = [];
   const change = (from: string, to: string, seen: string[], start: boolean, at = 2) => {
-    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: reads(seen, {}, start) }) });
+    async function planChat({ message }: { message: string }) {
+      asked.push(message);
+      return { content: reads(seen, {}, start) };
+    }
+    Object.assign(canvas.bridge!.mirabo, { planChat });
     edit(canvas, () => void (shots()[at].prompt = shots()[at].prompt!.replace(from, to)));
     return order(laid, shots()[at].id);
   };
@@ -366,6 +371,11 @@ test("a segment that goes on from another is asked about until that one is made 
   for (const at of [1, 2]) shots()[at].status = "ready";
   await change("林夏和老周点灯1", "林夏点灯1", ["林夏"], false, 1);
   expect(await order(laid, shots()[2].id)).toBe("");
+  // Whoever acts otherwise there would else be told to pay for the one before.
+  const isToldSo = asked.map((message) =>
+    message.includes("第 1 段接着上一段的结尾演：开头只换了动作也写 false"),
+  );
+  expect(isToldSo).toEqual([true, true, true, false]);
 });
 
 test("a run tells before it is paid that a failed clip would begin with whoever was there before", async () => {

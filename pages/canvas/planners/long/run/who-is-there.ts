@@ -67,7 +67,8 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
   const frame = longfilmFrameNode(canvas, film, indexOf(shot));
   // Where the film has no people, only what a first frame shows may be another.
   if (was === is || (names.length === 0 && !(frame && isShotReady(frame)))) return [];
-  return [{ before, now, begins: frame?.longfilmFrame?.begins }];
+  const { begins, isTailBridge } = frame?.longfilmFrame ?? {};
+  return [{ before, now, begins, goesOn: isTailBridge }];
 }
 
 /**
