@@ -26,6 +26,7 @@ async function readOut(own: string) {
   await order(film, card.id);
   const bought = sent.length;
   return {
+    card,
     shots: shots(),
     take: (at: number) => edit(canvas, () => removeNodes(canvas, [shots()[at]])),
     /** What is heard from which second on, and what was read out for it. */
@@ -96,6 +97,8 @@ test("another text that its user has read out stays when a part is deleted, unti
   const film = await readOut("这条街上的面包房开了四十年。");
   film.take(3);
   expect(await film.stitch()).toEqual({ heard: undefined, read: [] });
+  film.card.prompt = "这条街上的面包房开了五十年。";
+  expect((await film.stitch()).read, "nobody has ordered it").toEqual([]);
   film.shots[1].longform.dialogue = "烤好了。";
   expect((await film.stitch()).read).toEqual([[DAWN, "烤好了。", CAT].join("\n")]);
 });

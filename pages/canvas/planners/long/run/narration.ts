@@ -80,17 +80,20 @@ export function isOldReading(canvas: Canvas, group: LongNode): boolean {
   return known.prompt?.trim() !== wordsRead(known);
 }
 
-/** What has to be read out, with what its user has changed on the card; nothing while its reading lasts. */
+/** What has to be read out, with what its user has changed on the card; nothing while what is heard fits the film. */
 function wordsToRead(canvas: Canvas, group: LongNode, known: CanvasNode | undefined): string | undefined {
   const lines = longfilmNarrationScript(canvas, group);
   if (!known) return lines;
   if (isLasting(canvas, group, known, lines)) return undefined;
   const planned = known.longfilmNarration?.lines?.split("\n") ?? [];
-  // Another text of theirs is read until the film has other lines.
-  const another = lines.split("\n").every((line) => planned.includes(line)) ? known.prompt : "";
-  const own = linesRead(canvas, group, known, known.prompt)?.filter((line) => line !== undefined);
-  const words = (own?.join("\n") ?? another)?.trim() || lines;
-  return words === wordsRead(known) ? undefined : words;
+  const hasOthers = lines.split("\n").some((line) => !planned.includes(line));
+  const ofFilm = (text = "") => {
+    const own = linesRead(canvas, group, known, text)?.filter((line) => line !== undefined);
+    // Another text is read until the film has other lines.
+    return (own?.join("\n") ?? (hasOthers ? "" : text)).trim() || lines;
+  };
+  const heard = wordsRead(known);
+  return ofFilm(heard) === heard ? undefined : ofFilm(known.prompt);
 }
 
 /** What a run or a stitch will have read out. */
