@@ -10,7 +10,7 @@ import { outdatedNote, outdatedShots } from "./look";
 import { isOldReading } from "./run/narration";
 import { RUNNING } from "./run/run";
 import { lostClips, oldClips } from "./run/storyboard";
-import { STITCH_BUTTON } from "./stitch";
+import { isOldFilm, STITCH_BUTTON } from "./stitch";
 
 function modeChip({ source, mode }: LongVideoRecord, isOne: boolean): string {
   if (source === "ref") {
@@ -75,6 +75,11 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
     isOldReading(canvas, group) &&
       chip("旁白是旧内容", {
         title: "旁白念的还是改动之前的文字：要换就在旁白的卡片上重新生成，再缝合一次。",
+        tone: "warning",
+      }),
+    isOldFilm(canvas, group) &&
+      chip("成片是旧内容", {
+        title: "成片缝好以后，分段或旁白又换过：再缝合一次就是新的。",
         tone: "warning",
       }),
     shots.length > 0 && chip(`${ready}/${shots.length} 已出片`),

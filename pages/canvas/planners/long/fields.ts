@@ -47,7 +47,8 @@ declare module "../../core/types" {
     longfilmNarration?: OfGroup & { lines?: string; read?: string; isAnother?: boolean };
     /** A script, read out before its film was planned. */
     longfilmScriptAudio?: { sourceId: string };
-    longformMaster?: OfGroup;
+    /** `parts` are those that its film was joined from. */
+    longformMaster?: OfGroup & { parts?: string };
     /** What a frame's result was called. */
     fileName?: string;
   }

@@ -54,6 +54,7 @@ export function installLongVideos(canvas: Canvas) {
     return first && then ? (goOn) => first(() => then(goOn)) : (first ?? then);
   });
   canvas.hooks.resultLanded.add(noteFilmOrder);
+  canvas.hooks.mediumLeaves.add(({ longformMaster }) => void delete longformMaster?.parts);
   canvas.hooks.groupBar.add((group) =>
     isLongGroup(group) ? longformGroupBarMarkup(canvas, group) : undefined,
   );

@@ -1,6 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { laidFilm, speaks } from "./long.fixture";
+import { edit } from "../laying";
+import { longformGroupBarMarkup } from "./bar";
+import { retimeShot } from "./count";
+import { type LongNode, longfilmNarrationNode } from "./group";
+import { laidFilm, made, order, speaks } from "./long.fixture";
 import { stitchLongform } from "./stitch";
 
 test("whoever has put a clip into a film's frame hears that it is not joined; a source and a joined film are none", async () => {
@@ -27,4 +31,47 @@ test("whoever has put a clip into a film's frame hears that it is not joined; a 
   put("片尾字幕", { imported: true });
   put("海边空镜");
   expect(await told()).toMatch(/ · 「片尾字幕」「海边空镜」不是分段，没有拼进去$/);
+});
+
+test("the bar tells that a joined film is old from when a clip, its length or the narration changes until it is joined anew", async () => {
+  const film = await laidFilm(speaks("", "", ""), { audioSource: "narration" });
+  const { canvas, group, shots, run, settled, tools } = film;
+  const isOld = () =>
+    longformGroupBarMarkup(canvas, canvas.nodeById(group.id) as LongNode).includes("成片是旧内容");
+  const master = () => canvas.nodeById(group.longform.masterId)!;
+  let count = 0;
+  tools.stitch.mockImplementation(async () => made(`film${++count}.mp4`));
+  const stitch = () => settled(stitchLongform(canvas, canvas.nodeById(group.id) as LongNode));
+  const changed = (change: () => void) => {
+    edit(canvas, change);
+    return isOld();
+  };
+  expect(isOld()).toBe(false);
+  await run();
+  expect(isOld()).toBe(false);
+
+  await order(film, shots()[1].id);
+  expect(isOld()).toBe(true);
+  canvas.undo();
+  expect(isOld()).toBe(false);
+  canvas.redo();
+  await stitch();
+  expect(isOld()).toBe(false);
+  canvas.undo();
+  expect(isOld()).toBe(true);
+  canvas.redo();
+  expect(isOld()).toBe(false);
+
+  const [, { id }] = shots();
+  expect(changed(() => (canvas.nodeById(id)!.parentId = null))).toBe(true);
+  expect(changed(() => (canvas.nodeById(id)!.parentId = group.id))).toBe(false);
+  expect(changed(() => retimeShot(canvas, shots()[1], 6))).toBe(true);
+  await stitch();
+  expect(isOld()).toBe(false);
+  await order(film, longfilmNarrationNode(canvas, group)!.id);
+  expect(isOld()).toBe(true);
+
+  // Of a film of the user's own, as of one that an earlier version has joined, nothing is noted.
+  canvas.putMedium(master(), { src: "kelvo-media://media/own.mp4", imported: true });
+  expect(isOld()).toBe(false);
 });

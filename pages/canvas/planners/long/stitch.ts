@@ -19,6 +19,7 @@ import {
   type LongNode,
   type LongWork,
   longfilmNarrationNode,
+  longformMasterOf,
   longformShots,
   numbersOf,
   shotHasDialogue,
@@ -102,6 +103,19 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
   };
 }
 
+/** What a film is joined from: its clips, their lengths and the narration. */
+function partsNow(canvas: Canvas, group: LongNode): string {
+  const clips = longformShots(canvas, group).map((shot) => [shot.src, spanOf(shot)]);
+  const isNarrated = audioSourceOf(group.longform) === "narration";
+  return JSON.stringify([clips, (isNarrated && longfilmNarrationNode(canvas, group)?.src) || ""]);
+}
+
+/** Whether another film would be joined now. Nobody noted the parts of older ones. */
+export function isOldFilm(canvas: Canvas, group: LongNode): boolean {
+  const { parts } = longformMasterOf(canvas, group)?.longformMaster ?? {};
+  return parts !== undefined && parts !== partsNow(canvas, group);
+}
+
 function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitched>) {
   const { longform: record } = group;
   const { plan, total } = record;
@@ -137,11 +151,18 @@ function notesOn(canvas: Canvas, group: LongNode): string[] {
   return [old && `${old}还是改动之前的内容`, others && `${others}不是分段，没有拼进去`].filter(Boolean);
 }
 
-function landFilm(canvas: Canvas, group: LongNode, film: Stitched, soundProblem: string, notes: string[]) {
+function landFilm(
+  canvas: Canvas,
+  group: LongNode,
+  film: Stitched,
+  soundProblem: string,
+  { notes, parts }: { notes: string[]; parts: string },
+) {
   const master = ensureLongformMaster(canvas, group);
   const durationSec = film.durationSec || group.longform.total || 0;
   const title = masterTitle(durationSec);
   showResult(canvas, master, { src: film.mediaUrl, mediaKind: "video", model: "", durationSec, title });
+  master.longformMaster = { groupId: group.id, parts };
   group.longform.stitchedAt = Date.now();
   const review = longformReview(canvas, group, film);
   if (canvas.page.backgroundToolContext) return;
@@ -193,11 +214,12 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     const sent = await work.read((group) => ({
       request: requestFor(canvas, group),
       notes: notesOn(canvas, group),
+      parts: partsNow(canvas, group),
     }));
     if (!sent) return;
     const film = await dataOf(videoToolsOf(canvas).stitch(sent.request), "缝合失败");
     begun.progress.finish();
-    await work.land((group) => landFilm(canvas, group, film, soundProblem, sent.notes));
+    await work.land((group) => landFilm(canvas, group, film, soundProblem, sent));
   } finally {
     begun.progress.finish();
   }
