@@ -121,6 +121,25 @@ test("the stage that draws hears what its user has changed at the pause", async 
 });
 
 test.each([
+  ["duanju-poxi", "C《遗产条件》 改编自"],
+  ["riju-guanggao", "借走不还的东西"],
+])("who comes too late for the clock can have another outline of %s at the pause", async (skillId, third) => {
+  const studio = openStudio();
+  const order = { ...POXI, skillId, stepByStep: true };
+  await studio.run(order);
+  studio.prompter = () => ({ reply: "哪里要改？" });
+  for (const message of ["刚才没来得及选，我要第三个", "第三个，别的都不变"]) {
+    await studio.run({ ...order, message });
+    expect(
+      studio.requests
+        .at(-1)!
+        .turns.map(({ text }) => text)
+        .join(),
+    ).toContain(third);
+  }
+});
+
+test.each([
   ["产品：吸水巾。照画布上的分镜表《旧账本》拍成片", true],
   ["产品：吸水巾。旧账本那张表拍成片", true],
   ["产品：吸水巾。照画布上的分镜拍", true],

@@ -7,10 +7,16 @@ import type { Guard } from "./state";
 import { hear } from "./wishes";
 
 const SUMMARY_CHARS = 320;
+const OFFER_CHARS = 80;
 
 export const answerText = (answer: string | string[]) => cleanText([answer].flat().join("；"));
 /** As the guard keeps it. */
 export const summaryOf = (answer: string) => cutTo(answerText(answer), SUMMARY_CHARS);
+
+const offeredOn = ({ options }: QuestionCard) =>
+  options
+    .map(({ label, description }) => cutTo(cleanText(`${label} ${description}`), OFFER_CHARS))
+    .join("；");
 
 /** The stage of a drama that an answer settles, with those that it implies; none when the card settles nothing. */
 function dramaStages({ state, strictSequence, skillsAvailable }: Guard, card: QuestionCard): number[] {
@@ -59,8 +65,10 @@ export function recordQuestion(guard: Guard, card: QuestionCard, answer: string 
   const earlier = state.stageChoices.find((choice) => choice.stage === stage);
   const addsLength = earlier && isRijuOutline && !earlier.summary.includes(text);
   const summary = cutTo(addsLength ? `${earlier.summary}；时长：${text}` : text, SUMMARY_CHARS);
-  if (earlier) earlier.summary = summary;
-  else state.stageChoices.push({ stage, summary });
+  // A slider that only asks for the length has none.
+  const offered = offeredOn(card) || earlier?.offered;
+  if (earlier) Object.assign(earlier, { summary, offered });
+  else state.stageChoices.push({ stage, summary, offered });
 }
 
 /** Settles what an outline card would have. */

@@ -64,6 +64,7 @@ export function buildStageHandoffBrief(guard: Guard, stage: number, userGoal: st
     audioNodeIds,
   } = state;
   const goal = cutTo(cleanText(userGoal), 260);
+  const offered = stageChoices.find((choice) => choice.stage === 2)?.offered;
   const lines = [
     isDuanju && stage === 6
       ? `${HANDOFF_MARK} 上一阶段（全片视觉基座与关键帧）已确认，现在进入 Stage 6（视频提示词编译与分段建点，独立的精简上下文）。`
@@ -73,6 +74,8 @@ export function buildStageHandoffBrief(guard: Guard, stage: number, userGoal: st
       `- 用户后来要的修改（已经照做的不要重做，还没照做的先补上），与原始需求不同时以它们为准：${laterWishes.map((wish) => cutTo(cleanText(wish), 160)).join("；")}`,
     stageChoices.length > 0 &&
       `- 已确认决策：${stageChoices.map((choice) => `Stage-0${choice.stage}: ${choice.summary}`).join(" | ")}`,
+    // The clock may have chosen in the user's place.
+    stage === 4 && offered && `- 当时可选的大纲（用户改选另一套时，照那一套重写分镜）：${offered}`,
     generationMode &&
       `- 视频模式：${generationMode === "direct" ? "方式二（30s 直出）" : "方式一（按剧情拆段）"}`,
     attachmentImageIds.size > 0 &&

@@ -82,8 +82,11 @@ export function restoreState(saved: Fields = {}) {
     customRatio: flag("customRatio"),
     /** Storyboards that lie on the canvas are those of other films. */
     isNewFilm: flag("isNewFilm"),
-    /** `shots`: of the film whose story is told again. Only a draft needs them. */
-    stageChoices: records<{ stage: number; summary: string; shots?: string }>("stageChoices", "summary"),
+    /** `shots`: of the film whose story is told again. Only a draft needs them. `offered`: what could be chosen, in short. */
+    stageChoices: records<{ stage: number; summary: string; shots?: string; offered?: string }>(
+      "stageChoices",
+      "summary",
+    ),
     /** What the user had said of the film before the message that began it. */
     saidBefore: textsOf(saved.saidBefore),
     /** What the user has changed since, in their own words. */
