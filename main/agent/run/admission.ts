@@ -80,6 +80,13 @@ function flawOf(run: Run, call: PreparedCall): string {
 const makesCopies = ({ sideEffect, mayRepeat = [] }: AgentTool, { action }: ToolArgs) =>
   sideEffect !== "none" && mayRepeat !== true && !mayRepeat.includes(asText(action));
 
+/** What was deleted may lie behind later steps. Without an end, the search for what is not there would take back a day. */
+const MOST_STEPS = 12;
+const STEPS_OVER: Record<string, string> = {
+  undo: `这次已经撤销 ${MOST_STEPS} 步，没有再撤销。要找的不在其中，就用 redo 把它们都恢复（可以在 tools 里一次写完），再如实告诉用户；用户要的就是撤销更多，请他自己在画布上继续`,
+  redo: `这次已经重做 ${MOST_STEPS} 步，没有再重做。还要继续，请用户自己在画布上重做`,
+};
+
 /** Why the call must not run now, or not again. */
 function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCall[]): string {
   // It may put the arguments right, as it did with those that were accepted.
@@ -97,7 +104,9 @@ function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCal
   // Refused calls count too: a model that keeps asking is stuck.
   const times = (repeats.get(signature) ?? 0) + 1;
   repeats.set(signature, times);
-  if (times > maxRepeatCalls) {
+  const stepsOver = call.name === "canvas_graph_op" && STEPS_OVER[asText(call.args.action)];
+  if (times > (stepsOver ? MOST_STEPS : maxRepeatCalls)) {
+    if (stepsOver) return stepsOver;
     if (Object.hasOwn(run.state.unclear, call.name)) return SENT_BEFORE;
     return `同一工具同一参数已调用 ${maxRepeatCalls} 次，已停止重复执行。如果只是觉得"没读到内容"，先确认它是否已被「较早阶段文档已自动摘要省略」压缩——那说明内容已经用过，请直接继续任务，不要换 offset/limit 重读；只有确实需要另一份文件时才换 path。`;
   }

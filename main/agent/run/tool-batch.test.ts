@@ -538,6 +538,18 @@ test("the fourth identical call is refused, and an unknown tool is named", async
   expect(errors[4]).toMatch(/^没有名为 fly 的工具。可用工具：.* \/ look$/);
 });
 
+test("what lies twelve steps back on the canvas comes back, no more is taken back, and all of it can be redone", async () => {
+  const canvas = { call: async () => ({ ok: true, data: {} }) };
+  const run = testRun({ services: { canvas } as object });
+  const move = async (action: string, times: number) => {
+    const steps = Array.from({ length: times }, () => ({ tool: "canvas_graph_op", args: { action } }));
+    return errorsOf(await executeToolBatch(run, steps, { thought: "" })).filter(Boolean);
+  };
+  expect(await move("undo", 12)).toEqual([]);
+  expect(await move("undo", 1)).toEqual([expect.stringMatching(/撤销 12 步.*redo/)]);
+  expect(await move("redo", 12)).toEqual([]);
+});
+
 test("however often somebody writes in between, what is then asked again can still be bought", async () => {
   const make = vi.fn(done);
   const news = ["在吗", "好了吗", "人呢"];
