@@ -23,8 +23,7 @@ import { finishNode } from "./making";
 const wordsOf = (turns: Turn[]) => turns.map(({ text }) => text).join("\n");
 
 /** What of a shot's line is read out. */
-export const narratedIn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
-  wordsOf(turnsIn(canvas, group, shot));
+const narratedIn = (canvas: Canvas, group: LongNode, shot: LongNode) => wordsOf(turnsIn(canvas, group, shot));
 
 export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
   longformShots(canvas, group)
