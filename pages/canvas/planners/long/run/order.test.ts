@@ -372,6 +372,8 @@ test.each([
   ["保温杯（@）", SHOWN, [["保温杯", "保温杯（@）", false]], true],
   ["<Subject 1> 来自 @ 的我妈", SHOWN, [[/.+/s, IN_FIELDS.replace("@图1 的妈妈", "@ 的我妈"), true]], true],
   ["最后端出蛋糕@", SHOWN, [CAKE], false],
+  ["最后捧着@", SHOWN, [["倒茶", "倒茶，最后捧着@ 坐下", false]], false],
+  ["小雅@ 走来", SHOWN, [["倒茶", "倒茶，小雅@ 走来", false]], false],
   ["最后端出蛋糕@, without a planned first frame", { prompt: SHOWN.prompt }, [CAKE], false],
   ["最后端出蛋糕@, where 小雅 has joined before", SHOWN, [["倒茶", "倒茶，小雅走来", false], CAKE], false],
 ] as const)(

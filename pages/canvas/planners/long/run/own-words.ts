@@ -24,7 +24,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { hasLaterPhotos, photosLost, recast, sharePhotos, takeOffPhotos } from "./recast";
+import { hasLaterPhotos, photosLost, recast, sharePhotos, takeOffPhotos, WHO_IS_WHO } from "./recast";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -68,8 +68,6 @@ export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardP
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
   });
 }
-
-const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
 
 /** A planned text as a prompt tells it: there its pictures have the ids of that node, or are gone. */
 function withPicturesIn(text: string, prompt: string): string | undefined {

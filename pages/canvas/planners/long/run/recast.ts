@@ -15,6 +15,7 @@ import {
   promptMarker,
   promptMarkers,
   renameMarkers,
+  splitAssetName,
   stripPromptMarkers,
 } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
@@ -133,21 +134,28 @@ export function photosLost(before: string, now: string): string[] {
 }
 
 /**
- * What a text calls a photo: 保温杯 in 捧着保温杯（@图1）, 我妈 in <Subject 1> 来自 @图1 的我妈. A word of a single sign is known by
- * the one before it.
+ * What a text calls a photo: 保温杯 in 捧着保温杯（@图1）, 我妈 in <Subject 1> 来自 @图1 的我妈. In 捧着@图1 only its title tells. A word
+ * of a single sign is known by the one before it.
  */
-function calledIn(prompt: string, mark: string): string[] {
+function calledIn(prompt: string, mark: string, title: string): string[] {
   const [, defined = ""] = new RegExp(`${escapeRegExp(mark)} ?的([^，。；（]+)`).exec(prompt) ?? [];
   const [before, ...others] = tellingOf(prompt).split(mark);
-  const [, words = ""] = /([\p{L}\p{N}]+)[\s（(]*$/u.exec(stripPromptMarkers(before)) ?? [];
-  const [other = "", last = ""] = ["", ...wordsIn(others.length > 0 ? words : "")].slice(-2);
-  return [defined, last.length > 1 ? last : other + last].filter(Boolean);
+  if (others.length === 0) return [defined].filter(Boolean);
+  const [, words = "着"] = /([\p{L}\p{N}]+)[\s（(]*$/u.exec(stripPromptMarkers(before)) ?? [];
+  const [other = "", last = ""] = ["", ...wordsIn(words)].slice(-2);
+  const word = last.length > 1 ? last : other + last;
+  return [defined, words.endsWith("着") ? splitAssetName(title).stem : word].filter(Boolean);
 }
+
+/** Whose portraits the pictures are from which a first frame is drawn. */
+export const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
 
 /** What its user has connected to a shot, or put into its text. */
 function photosOf(canvas: Canvas, shot: LongNode, frame: CanvasNode) {
-  const { prompt = "" } = shot;
-  const told = frame.prompt ?? "";
+  const { prompt = "", longform } = shot;
+  const { prompt: drawn = "" } = frame;
+  // Whoever comes later is described there, too.
+  const told = drawn.replace(WHO_IS_WHO, "").replace(longform.looks ?? "", "");
   const wired = canvas.state.edges.flatMap(({ from, to, lineage }) =>
     to === shot.id && !lineage ? from : [],
   );
@@ -156,10 +164,10 @@ function photosOf(canvas: Canvas, shot: LongNode, frame: CanvasNode) {
     const photo = canvas.nodeById(id);
     if (!photo || !["image", "subject"].includes(photo.type) || isFilmCard(photo)) return [];
     const marks = namedBy(photo).map((one) => promptMarker(one.id));
-    const names = marks.flatMap((mark) => calledIn(prompt, mark));
+    const names = marks.flatMap((mark) => calledIn(prompt, mark, photo.title));
     // A planned frame has no marks.
     const isTold =
-      marks.some((mark) => told.includes(mark)) ||
+      marks.some((mark) => drawn.includes(mark)) ||
       names.some((name) => withThingCalled(told, name, "") !== told);
     const isInText = marks.some((mark) => tellingOf(prompt).includes(mark));
     return { photo, isInFrame: isTold || (wired.includes(id) && !isInText), comesLater: isInText && !isTold };
