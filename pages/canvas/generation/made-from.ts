@@ -1,5 +1,5 @@
 import type { Canvas } from "../core/canvas";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Reference } from "../core/types";
 
 /* What a film or a picture was made from. Its inputs may change afterwards: what comes later is for the next one. */
 
@@ -20,6 +20,9 @@ export const madeFrom = (canvas: Canvas, node: CanvasNode): Partial<CanvasNode> 
   madeFrom: node.sentWith ?? inputsOf(canvas, node),
   sentWith: undefined,
 });
+
+export const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }: Partial<Reference>) =>
+  madeFrom.includes(id) || madeFrom.includes(src);
 
 export function installMadeFrom(canvas: Canvas) {
   const { hooks } = canvas;

@@ -25,7 +25,7 @@ import {
   shotOf,
   shotsWhere,
 } from "./group";
-import { othersOn, showsOldLead, showsOldLook, showsOldPhoto, showsOldStart } from "./old-look";
+import { othersOn, photosSince, showsOldLead, showsOldLook, showsOldPhoto, showsOldStart } from "./old-look";
 import { isTail } from "./run/continuation";
 import { isUsersPrompt } from "./run/own-words";
 import { usesLead } from "./run/references";
@@ -171,7 +171,11 @@ export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNod
     const lacks = missing.length > 0 ? `，没有${missing.join("、")}` : "";
     return told("人", `是${shows.join("、") || "空镜"}${lacks}`);
   }
-  return showsOldStart(shot, from) ? told("画面", "还是改之前的样子") : "";
+  const photos = photosSince(canvas, from);
+  const changes = [showsOldStart(shot, from) && "还是改之前的样子", photos && `没有${photos}`].filter(
+    Boolean,
+  );
+  return changes.length > 0 ? told("画面", changes.join("，")) : "";
 }
 
 /** The same, also when it would begin with somebody as they were. */

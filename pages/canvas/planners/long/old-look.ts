@@ -3,6 +3,7 @@ import { isNarrator } from "../../../../common/prompts/turns";
 import { cleanText } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
+import { isMadeFrom } from "../../generation/made-from";
 import { isShotReady } from "../shot-runs";
 import { type LongNode, longfilmAnchorNode, type longformFrameRows, peopleSeen } from "./group";
 import { shownBy } from "./run/own-words";
@@ -34,6 +35,15 @@ export const showsOldStart = (
   { longform }: LongNode,
   { longfilmFrame: { begins } = {} as never }: CanvasNode,
 ) => begins !== undefined && cleanText(begins) !== cleanText(shownBy(longform));
+
+/** "「IMG_1.jpg」": the photos that its shot has shared with a first frame since that was drawn. */
+export const photosSince = ({ state, nodeById }: Canvas, frame: CanvasNode): string =>
+  state.edges
+    .filter(({ to, hidden }) => hidden && to === frame.id && frame.madeFrom)
+    .flatMap(({ from }) => nodeById(from) ?? [])
+    .filter((photo) => !isMadeFrom(frame, photo))
+    .map(({ title }) => `「${title}」`)
+    .join("");
 
 /** Tells of a clip and its first frame whether one of them shows somebody as they were. */
 export function showsOldLook(canvas: Canvas, group: LongNode) {

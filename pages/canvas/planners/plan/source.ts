@@ -18,7 +18,8 @@ import { reasonOf } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import { type Canvas, innerPart } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
-import type { CanvasNode, Reference } from "../../core/types";
+import type { CanvasNode } from "../../core/types";
+import { isMadeFrom } from "../../generation/made-from";
 import type { GroupWork } from "../group-work";
 import { mediaSizeOf } from "../laying";
 
@@ -160,9 +161,6 @@ export async function grabFrames(
   }
   return frames.map(({ mediaUrl }) => mediaUrl).filter(Boolean);
 }
-
-const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }: Partial<Reference>) =>
-  madeFrom.includes(id) || madeFrom.includes(src);
 
 /**
  * Who is to take over in a film: a picture that came after it goes before those that it was made from, and one of a
