@@ -87,6 +87,7 @@ test.each([
   ["another speaker", [["阿梅清晰", "老周清晰"]], { line: "老周：外面下雨了。\n老周：快进来。" }],
   ["an empty line", [["快进来。", ""]], { line: "老周：外面下雨了。" }],
   ["another style", [["胶片质感", "水彩"]], { style: "水彩" }],
+  ["music", [["N/A", "钢琴"]], { music: "钢琴" }],
   ["only another space", [["木门 ", "木门"]], {}],
   ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], { isAsWritten: true, line: PLANNED.dialogue }],
   ["no second line", [[/阿梅清晰.*?。」。/, ""]], { isAsWritten: true, line: "老周：外面下雨了。" }],

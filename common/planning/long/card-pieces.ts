@@ -27,6 +27,7 @@ export interface CardPieces {
   /** Only where these are no longer as the film tells them. */
   style?: string;
   soundscape?: string;
+  music?: string;
   /** Its user has laid it out, or changed what the program says around these pieces. */
   isAsWritten: boolean;
   /** Only where they have typed something around these pieces. */
@@ -68,6 +69,8 @@ function plannedPieces(written: string, record: LongVideoShotRecord, turns: Turn
       { kind: `said ${at}`, text: asTold(text), opening: isCompiled ? "「" : "" },
     ]),
     { kind: "soundscape", text: ofFilm(SOUNDSCAPE), opening: "overall_soundscape: " },
+    // What is typed behind it ends the whole text.
+    { kind: "music", text: record.music || "N/A", opening: "non_diegetic_music: ", isName: true },
     ...(record.shown?.among?.typed ?? []).map((text) => ({ kind: "typed", text, isLoose: true })),
   ];
 }
@@ -230,7 +233,7 @@ export function piecesOnCard(
   const shown = shownNow(parts, typedIn);
   const told = shown.join(" ");
   const text = cleanText(told) === cleanText(rawPrompt) ? rawPrompt : told;
-  const [style, soundscape] = ["style", "soundscape"].map(
+  const [style, soundscape, music] = ["style", "soundscape", "music"].map(
     (kind) => parts.find((part) => part.kind === kind && isOther(part))?.now,
   );
   const anew: CardPieces = {
@@ -245,7 +248,8 @@ export function piecesOnCard(
         : undefined,
     style,
     soundscape,
+    music,
     isAsWritten: false,
   };
-  return isAsWritten ? { ...asItStands, style, soundscape, shown: anew.shown, anew } : anew;
+  return isAsWritten ? { ...asItStands, style, soundscape, music, shown: anew.shown, anew } : anew;
 }

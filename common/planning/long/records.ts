@@ -193,6 +193,7 @@ export interface LongVideoShotRecord {
   /** Of its own, where its user has changed what the film says. */
   style?: string;
   soundscape?: string;
+  music?: string;
   /** The lead's picture when its take was ordered. */
   leadSrc?: string;
   /** The take that a later plan has kept, or is to make again in a better quality, as it was made. */
@@ -213,7 +214,7 @@ export interface LongVideoShotRecord {
 
 /** What a clip takes along when a new plan keeps it. */
 export function keptWithClip(shot: LongVideoShotRecord) {
-  const { rawPrompt, structured, shown, beats, looks, style, soundscape, sfx } = shot;
+  const { rawPrompt, structured, shown, beats, looks, style, soundscape, music, sfx } = shot;
   const { dialogue, said, characters, isRead, listenedSrc, leadSrc } = shot;
   const told = {
     rawPrompt,
@@ -223,6 +224,7 @@ export function keptWithClip(shot: LongVideoShotRecord) {
     looks,
     style,
     soundscape,
+    music,
     sfx,
     dialogue,
     said,

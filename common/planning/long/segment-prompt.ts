@@ -36,6 +36,7 @@ export interface SegmentPromptOptions {
     looks?: string;
     style?: string;
     soundscape?: string;
+    music?: string;
     characters?: string[];
     /** A timeline needs several beats and one cut fewer. */
     beats?: { prompt?: string }[];
@@ -97,6 +98,7 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
     body,
     style: shot.style ?? (cleanText(storyBible?.styleBible) || DEFAULT_STYLE),
     soundscape: `overall_soundscape: ${shot.soundscape ?? `${ambience} ${actionSound}`}`.trim(),
+    music: shot.music ? `non_diegetic_music: ${shot.music}` : NO_MUSIC,
     /** Empty without a timeline. */
     beatLines: (opening = "") =>
       (beats.length > 1 && cuts.length === beats.length - 1 ? beats : []).map(({ prompt }, at) => {
@@ -134,10 +136,10 @@ type Pieces = ReturnType<typeof piecesOf>;
 
 const sentences = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(" ");
 
-function threeFields({ style, body, soundscape, beatLines, dialogueCue }: Pieces): string {
+function threeFields({ style, body, soundscape, music, beatLines, dialogueCue }: Pieces): string {
   const timeline = beatLines().join(" 直接硬切至下一镜头，画面干净利落无叠化。 ") || `[Shot 1] ${body}`;
   const description = sentences(style, timeline, dialogueCue(), CLEAN_FRAME_POSITIVE);
-  return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
+  return [`integrated_multimodal_description: ${description}`, soundscape, music].join("\n\n");
 }
 
 function sixFields(
@@ -201,7 +203,7 @@ function sixFields(
         `${tag}（本段对白）：reference - 仅参考音色、共鸣与语速质感，严禁复制或复读参考音频中的原句。`,
     ),
   ].join("\n");
-  const rest = [`detailed_description: ${pieces.style}\n${timeline}`, pieces.soundscape, NO_MUSIC];
+  const rest = [`detailed_description: ${pieces.style}\n${timeline}`, pieces.soundscape, pieces.music];
   const whole = [definitions, summary, retention, ...rest].join("\n\n");
   return whole.length > ROOMY_LENGTH ? [definitions, summary, ...rest].join("\n\n") : whole;
 }

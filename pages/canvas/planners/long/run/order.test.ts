@@ -193,6 +193,21 @@ test.each([
   expect(await orderWith("妈妈看雪", "小雅看雪", "小雅")).toContain("那里是妈妈，没有小雅");
 });
 
+test("music that is written on a segment's card is for its clip, and not for its first frame", async () => {
+  const { canvas, frames, group, shots } = await laidFilm(speaks("妈妈"), { keyframesFirst: true });
+  const [[shot], [{ prompt: planned = "" }]] = [shots(), frames()];
+  for (const [from, to] of [
+    ["", ""],
+    ["N/A", "轻柔的钢琴"],
+    ["画面0", "妈妈看雪"],
+  ]) {
+    shot.prompt = shot.prompt!.replace(from, to);
+    compileLongfilmShotNodePrompt(canvas, group, shot);
+  }
+  expect(frames()[0].prompt).toBe(planned.replace("画面0", "妈妈看雪"));
+  expect(shot.prompt).toMatch(/妈妈看雪[\s\S]*non_diegetic_music: 轻柔的钢琴$/);
+});
+
 test("a shot that is ordered alone before the run is made as the run would make it", async () => {
   const beats = speaks("甲", "甲", "甲").map((beat, at) => ({
     ...beat,

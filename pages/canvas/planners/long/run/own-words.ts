@@ -243,6 +243,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     beats: card.beats?.map((one, at) => ({ line: "", ...before.beats?.[at], prompt: one })) ?? [],
     style: card.style ?? before.style,
     soundscape: card.soundscape ?? before.soundscape,
+    music: card.music ?? before.music,
   });
   const isOther =
     record.looks !== before.looks ||

@@ -153,7 +153,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   const rawStructured = !isCompiledFromPlan(shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
-  const { isContinuation, dialogue: line, looks, style, soundscape, characters, sfx, beats, cuts } = record;
+  const { isContinuation, dialogue: line } = record;
   const multiSegment = longformShots(canvas, group).length > 1;
   const refs = trimToModel(canvas, group, shot);
   const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
@@ -161,9 +161,7 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
 
   if (!rawStructured) record.rawPrompt ??= prompt;
   const compiled = compileLongfilmH3Prompt({
-    shot: rawStructured
-      ? { prompt }
-      : { rawPrompt: record.rawPrompt, line, looks, style, soundscape, characters, sfx, beats, cuts },
+    shot: rawStructured ? { prompt } : { ...record, line },
     storyBible,
     turns: turnsIn(canvas, group, shot),
     refs,
