@@ -23,7 +23,7 @@ export const LONGFILM_PLAN_SYSTEM = [
   "硬规则：",
   "1. seconds 是整数，不小于 4、不超过单段上限，相加正好等于总时长；",
   `2. ${SELF_CONTAINED}`,
-  "3. characters 最多 3 个，当主角的动物也算，产品不算，整片没有就写空数组；scenes 最多 4 个；每段的 characters 只用前面定义过的名字，说话的人排在第一个；只闻其声、从不出现在画面里的讲述者（不论男女、怎么称呼）一律叫「旁白」，appearance 写空字符串；",
+  "3. characters 最多 3 个，当主角的动物也算，产品不算，整片没有就写空数组；scenes 最多 4 个；每段的 characters 只用前面定义过的名字，说话的人排在第一个；只闻其声、从不出现在画面里的讲述者（不论男女、怎么称呼）一律叫「旁白」，appearance 写空字符串；整片不说人话的动物，voiceDesc 和 sampleLine 都写空字符串；",
   "4. handoff 只能是 hard_cut（换场或换景别）或 continue（同一场景里动作连续）；第一段是 hard_cut；",
   "5. 台词长度要和这一段秒数匹配：一秒大约 4 个字，宁短勿长；",
   `6. ${NO_TEXT}`,
