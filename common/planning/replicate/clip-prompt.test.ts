@@ -198,6 +198,17 @@ it("a keyframe's order counts only the slots that are sent", () => {
   expect(buildKeyframeSynthesisPrompt({ slots: [clerk] })).toMatch(/Rebuild this shot.*watermarks/);
 });
 
+it("a new person is not painted into a frame that shows only the product", () => {
+  const slots = [{ kind: "product", name: "杯子", src: "cup.png" }];
+  const orders = [slots, [...slots, { ...clerk, src: "lin.png" }]].map((all) =>
+    buildKeyframeSynthesisPrompt({ slots: all }),
+  );
+  expect(orders.map((order) => order.includes("a frame without people stays without people"))).toEqual([
+    false,
+    true,
+  ]);
+});
+
 it("an optimised prompt gets back a binding that it lost, and the shared voice", () => {
   const draft = compileH3Prompt({ ...frame, anchors: [{ ...clerk, index: 12 }] });
   const task = {

@@ -11,6 +11,12 @@ export interface KeyframeSlot {
   src?: string;
 }
 
+/** Else a new person is painted into shots that show only a product or a landscape. */
+export const ADD_NOBODY =
+  "Add nobody: whoever is not seen in Reference 1 stays out of it, and a frame without people stays without people.";
+
+const isPerson = ({ kind }: KeyframeSlot) => kind !== "product" && kind !== "scene";
+
 function replacement(slot: KeyframeSlot, at: number): string {
   const [reference, name] = [`Reference ${at + 2}`, cleanText(slot.name)];
   const shown = cleanText(slot.replacementName) || name;
@@ -34,6 +40,7 @@ export function buildKeyframeSynthesisPrompt(
     "Reference 1 is the source composition frame: preserve its exact camera angle, framing distance, spatial depth, lighting balance, and action pose.",
     visual && `Original shot staging context: ${visual}.`,
     ...slots.map(replacement),
+    slots.some(isPerson) && ADD_NOBODY,
     kept &&
       `Keep all other unreplaced people in Reference 1 (${kept}) completely unchanged in facial identity, hairstyle, outfit, posture, and position.`,
     slots.length === 0 &&

@@ -1,4 +1,5 @@
 import { shortHash } from "../../../../common/planning/replicate/hashes";
+import { ADD_NOBODY } from "../../../../common/planning/replicate/keyframe-prompt";
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import { sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
@@ -28,8 +29,8 @@ const repaintPrompt = (faces: Face[]) =>
       ({ target }, at) =>
         `Reference ${at + 2} shows a new person: take only their face, hair, skin tone and build. Repaint Reference 1 with the person from Reference ${at + 2} in the place and pose of ${target}.`,
     ),
-    // A shot in which nobody was recognised is ordered, too: it may be a landscape.
-    "Add nobody: whoever is not seen in Reference 1 stays out of it, and a frame without people stays without people.",
+    // A shot in which nobody was recognised is ordered, too.
+    ADD_NOBODY,
     "Everybody and everything else stays as it is. Output one single natural photograph in the aspect ratio of Reference 1, without titles, subtitles, watermarks or borders.",
   ].join(" ");
 const NO_SHOTS = "这个编组里还没有镜头";
