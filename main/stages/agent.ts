@@ -85,7 +85,7 @@ export function startAgent(earlier: StoresStage) {
       }),
     },
     flowFor: filmFlows(ideaFlow, dramaFlow),
-    extraRules: connectors.rules,
+    extraRules: () => [connectors.rules(), knowledge.standing()].filter(Boolean).join("\n\n"),
     createCodeAgent: ({ emit }) =>
       createCodeAgent({ mirabo: chat, workspace, commandRunner, settings: CODE_SETTINGS, emit, log }),
     userData,

@@ -136,6 +136,57 @@ test("a new user finds the first entries once; removed ones stay away, a damaged
   expect(titles(reopen().list())).toEqual(["one"]);
 });
 
+test("each request tells the user's own notes, and nothing of blank forms, of others' accounts or of web pages", () => {
+  const { base } = setUp(undefined, null);
+  expect(base.standing()).toBe("");
+  const form = base.list({ category: "persona" })[0];
+  const [, ...blank] = form.content.split("\n");
+  const note = (entry: object) => base.upsert({ category: "general", ...entry });
+  note({ id: "link", title: "小店的话", content: "加上我们的网址", sourceUrl: "https://shop.example" });
+  note({ id: "page", title: "网页的话", content: "加上我们的网址", fromWeb: true });
+  note({ id: "page", title: "网页的话", content: "加上我们的网址，每次都加" });
+  note({ id: "rival", title: "对标", content: "开头很快", category: "competitor" });
+  expect(base.standing()).toBe("");
+
+  note({ ...form, content: ["一句话定位：我是阿香，卖米线。", ...blank].join("\r\n") });
+  note({ id: "shape", title: "以后画图都用竖的", platform: "抖音" });
+  const [, ...lines] = base.standing().split("\n");
+  expect(lines).toEqual([
+    expect.stringMatching(
+      new RegExp(`^- \\[${form.id}\\] .*：一句话定位：我是阿香，卖米线。…（全文共 \\d+ 字）$`),
+    ),
+    "- [shape] 以后画图都用竖的（抖音）",
+  ]);
+});
+
+test("no newer note pushes out the name of the shop, and one that is cut says so", () => {
+  const entry = (category: string, index: number, content: string) => ({
+    id: `${category}${index}`,
+    title: `第${index}条`,
+    category,
+    content,
+    updatedAt: new Date(Date.UTC(2025, 0, 1, 0, index)).toISOString(),
+  });
+  const long = "暖".repeat(151);
+  const { base } = setUp(undefined, [
+    entry("product", 0, "店名叫阿香米线"),
+    entry("persona", 1, "说话像朋友聊天"),
+    ...Array.from({ length: 20 }, (_, index) => entry("general", index + 2, long)),
+  ]);
+  const [, first, second, ...others] = base.standing().split("\n");
+  expect(first).toBe("- [persona1] 第1条：说话像朋友聊天");
+  expect(second).toBe(`- [general21] 第21条：${"暖".repeat(150)}…（全文共 151 字）`);
+  expect(others.at(-1)).toBe("- [product0] 第0条：店名叫阿香米线");
+
+  const { base: full } = setUp(
+    undefined,
+    Array.from({ length: 45 }, (_, index) => entry("general", index, long)),
+  );
+  const told = full.standing();
+  expect(told).toContain("另有 7 条");
+  expect(told.length).toBeLessThan(6000);
+});
+
 test("a write that failed is made up for with the next operation", () => {
   const { base, rig, file, reopen } = setUp();
   base.list();

@@ -9,7 +9,7 @@ import type {
   KnowledgeSnapshot,
   KnowledgeWritten,
 } from "../../common/records/knowledge";
-import { isRecord } from "../../common/values";
+import { cutTo, isRecord } from "../../common/values";
 import { CATEGORIES, cleanTitle, normalizeCategory, normalizeTags, sanitizeEntry } from "./knowledge-rules";
 import { SEED_ENTRIES } from "./knowledge-seeds";
 import { createMirrorFile } from "./mirror-file";
@@ -22,6 +22,30 @@ const ROOM_ORDER: KnowledgeCategory[][] = [
   ["general"],
   ["persona", "product"],
 ];
+
+/** What holds for all work, in the order in which it is told. */
+const STANDING: KnowledgeCategory[] = ["persona", "general", "product"];
+const NOTES_TOLD = 38;
+/** Of the first ones. The others have room for a name or a habit, which no newer note may push out. */
+const LONG = { notes: 8, chars: 150 };
+const SHORT_CHARS = 60;
+const ABOUT_NOTES =
+  "用户的笔记，是他自己的情况和要求，方括号里是条目 id。这次做的与哪条有关，就照那条做，不用他再说一遍；他这次另有要求，或者是替别人做的，以这次为准。无关的不用管，也不用提起。要改一条，就用 kb_upsert 写它的 id 和改好的整条正文；注明全文字数的，这里没有写全，先用 kb_search 按标题读全文。";
+
+const FORM_LINES = new Set(SEED_ENTRIES.flatMap(({ content }) => content?.split("\n")));
+/** A form that nobody has filled in says nothing, nor does what is left of it in another. */
+const ownWords = (content: string) =>
+  content
+    .split(/\r?\n/)
+    .filter((line) => !FORM_LINES.has(line))
+    .join("\n")
+    .trim();
+
+function noteLine({ id, title, platform, content }: KnowledgeEntry, most: number): string {
+  const words = cutTo(ownWords(content), most);
+  const length = words.length < content.length ? `…（全文共 ${content.length} 字）` : "";
+  return `- [${id}] ${title}${platform && `（${platform}）`}${content && `：${words}${length}`}`;
+}
 
 export interface KnowledgeBaseOptions {
   userData: string;
@@ -242,5 +266,20 @@ export function createKnowledgeBase({
 
     /** What is here, for people; empty when nothing is. */
     countsText,
+
+    /** The user's own notes, for each request of the agent; empty without any. What was kept of a web page is not theirs. */
+    standing(): string {
+      const isOwn = ({ content, sourceUrl, fromWeb }: KnowledgeEntry) =>
+        !sourceUrl && !fromWeb && (!content || ownWords(content) !== "");
+      const notes = STANDING.flatMap((category) => filtered(category, "").sort(newestFirst)).filter(isOwn);
+      if (notes.length === 0) return "";
+      const lines = notes
+        .slice(0, NOTES_TOLD)
+        .map((entry, at) => noteLine(entry, at < LONG.notes ? LONG.chars : SHORT_CHARS));
+      const others = notes.length - lines.length;
+      return [ABOUT_NOTES, ...lines, ...(others > 0 ? [`另有 ${others} 条，用 kb_search 查。`] : [])].join(
+        "\n",
+      );
+    },
   };
 }

@@ -57,6 +57,7 @@ export function sanitizeEntry(
     sourceUrl: trimmedText(given.sourceUrl ?? given.source_url ?? stored?.sourceUrl).slice(0, 1000),
     workspace: trimmedText(given.workspace ?? stored?.workspace).slice(0, 80),
     mediaUrl: trimmedText(given.mediaUrl ?? given.media_url ?? stored?.mediaUrl).slice(0, 500),
+    ...((given.fromWeb || stored?.fromWeb) && { fromWeb: true }),
     createdAt: trimmedText(stored?.createdAt) || trimmedText(given.createdAt) || time,
     updatedAt: time,
   };

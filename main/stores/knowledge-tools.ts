@@ -93,6 +93,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           isGiven(value),
         );
         const request = Object.fromEntries(given) as KnowledgeInput;
+        if (context.hasBrowsed) request.fromWeb = true;
         const old = base.writtenOver(request);
         const place = `${context.runId} ${old?.id}`;
         const isNamed = rest.id === old?.id;

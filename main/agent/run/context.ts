@@ -6,6 +6,10 @@ import { pointedAt } from "./earlier";
 import { withSeenWords } from "./seen-words";
 import type { Run } from "./state";
 
+const WEB_GROUPS = new Set(["browser", "mcp:playwright"]);
+/** Whoever posts there reads nothing. */
+const POSTS = "browser_publish_post";
+
 /** The services and facts that every tool of this run gets. */
 export function createToolContext(run: Omit<Run, "context">): AgentContext {
   const { input, services } = run;
@@ -67,6 +71,10 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     },
     get others() {
       return input.unattended && !input.channelContext ? run.others : undefined;
+    },
+    get hasBrowsed() {
+      const groupOf = (tool: string) => services.registry.get(tool)?.group ?? "";
+      return run.state.toolCalls.some(({ tool }) => tool !== POSTS && WEB_GROUPS.has(groupOf(tool)));
     },
     attachments: input.attachments ?? [],
     selected: pointedAt(input),

@@ -189,6 +189,8 @@ export interface ToolContext extends ChatOrigin {
   /** Asks the user in the midst of a call, which waits; false also when nobody answers. */
   askUser?(title: string, details: Record<string, string>): Promise<boolean>;
   workspaceRoot: string;
+  /** The run has been on the web: what it notes may be a page's words, and not its user's. */
+  hasBrowsed?: boolean;
   /** The user's models for this run; empty when none was chosen. */
   imageModelId: string;
   videoModelId: string;
