@@ -45,6 +45,10 @@ function presentTime(): string {
   return `现在是 ${now}（时区 ${Intl.DateTimeFormat().resolvedOptions().timeZone}）。`;
 }
 
+/** Results name what tools have cost, and a sum of these would pass for all that was spent. */
+const WHOLE_BILL =
+  "和你对话也用额度，用了多少你看不到：用户问一共花了多少时，说明你算出的只是工具花的，全部用量在账号页的「用量明细」里，按天列出。";
+
 /** Calls do not choose them: whoever asks for another one must learn where it is chosen. */
 async function chosenModels({ services, context }: Run): Promise<string> {
   const { imageModelId, audioModelId } = context;
@@ -54,7 +58,7 @@ async function chosenModels({ services, context }: Run): Promise<string> {
   const speech = audioModelId && `，语音模型是「${mediaModelName("audio", audioModelId)}」`;
   const price = await estimateCredits(draw, {}, context);
   const cost = price === null ? "" : `画一张图约 ${price} 点。`;
-  return `用户选的图片模型是「${image}」${speech}。${cost}这些模型由用户在输入框下方换，你换不了。他要换个模型再画时，请他先在那里选好，不要用原来的模型再画一张。`;
+  return `用户选的图片模型是「${image}」${speech}。${cost}这些模型由用户在输入框下方换，你换不了。他要换个模型再画时，请他先在那里选好，不要用原来的模型再画一张。\n${WHOLE_BILL}`;
 }
 
 /** Lengths are asked about in round figures. */
