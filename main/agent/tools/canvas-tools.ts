@@ -91,7 +91,11 @@ export const nodeTools: AgentTool[] = [
         desc: "节点类型",
       },
       title: title("节点标题"),
-      content: { type: "string", maxLength: TEXT_MAX, desc: "text：正文，可用 Markdown，必填" },
+      content: {
+        type: "string",
+        maxLength: TEXT_MAX,
+        desc: "text：正文，必填；卡片照原样显示，不要用 **、# 排版",
+      },
       prompt: { type: "string", maxLength: 7500, desc: "image / video / audio：生成提示词" },
       url: { type: "string", maxLength: 2000, desc: "link：网址，必填" },
       ratio: { type: "string", maxLength: 10, desc: "image / video：画面比例，例如 16:9、9:16、1:1" },
