@@ -171,6 +171,15 @@ test.each([
   },
 );
 
+test("whoever leaves both to the model has it choose among the outlines, not once more among the topics", async () => {
+  const studio = openStudio();
+  const askQuestion = async ({ header }: { header: string }) => (/Stage [12]/.test(header) ? "你定" : null);
+  await studio.run({ skillId: "daihuo-shipin", message: wish(), askQuestion });
+  const drafts = studio.requests.filter(isDraft).map(({ text }) => text);
+  expect(drafts.join()).toContain('"label":"E《');
+  expect(drafts.join()).not.toContain('"label":"职场逆袭"');
+});
+
 const POXI = { skillId: "duanju-poxi", message: wish() };
 const isCompile = ({ system }: Asked) => system.startsWith("You are a prompt compiler");
 const isDraft = ({ system }: Asked) => system.includes("draft_storyboard");

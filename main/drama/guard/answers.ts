@@ -10,8 +10,6 @@ const SUMMARY_CHARS = 320;
 const OFFER_CHARS = 80;
 
 export const answerText = (answer: string | string[]) => cleanText([answer].flat().join("；"));
-/** As the guard keeps it. */
-export const summaryOf = (answer: string) => cutTo(answerText(answer), SUMMARY_CHARS);
 
 const offeredOn = ({ options }: QuestionCard) =>
   options
