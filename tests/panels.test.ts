@@ -331,7 +331,7 @@ test.each([
   await say(page, wish);
   // Reading has asked nothing.
   expect(await decide(page, "Reject")).toMatch(/消耗点数.*angle\.generate/s);
-  await hears(page, "没有生成，也没有扣费");
+  await hears(page, "没有做，也没有扣费");
   expect([await cards(), await paid()]).toEqual([[], before]);
 
   // What is said while a run still ends is not sent.

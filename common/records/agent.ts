@@ -369,4 +369,6 @@ export type ConfirmAnswer =
   | boolean
   | { approve: true; args: Fields }
   /** `advice`: what the model shall make of it. */
-  | { approve: false; reason: string; advice?: string };
+  | { approve: false; reason: string; advice?: string }
+  /** Nobody has answered in time. */
+  | null;

@@ -2,6 +2,7 @@ import { type Answer, type Asked, type Call, type Turn, topicOf } from "./asked"
 import { plannedFilmChange } from "./long-changes";
 import { withoutPanels } from "./panels";
 import { calling, isFilmedLater, skillIn } from "./progress";
+import { withoutYes } from "./results";
 import { skillStep } from "./skill";
 import { orderIn, PICTURE, talk } from "./talk";
 import { imagePrompt, videoPrompt } from "./writing";
@@ -354,8 +355,8 @@ const CALLS_OFF = /刚才又发来「[^」]*(?:别|不要|不用|取消|算了|�
 
 function report(wish: string, done: Done[], asked: Asked): string {
   const failed = done.find((result) => !result.ok);
-  if (failed?.error === "user_rejected")
-    return "好的，这一步没有做，也没有扣费。改好想法以后告诉我，我再请你确认。";
+  const declined = withoutYes(failed?.error);
+  if (declined) return declined;
   if (failed && CALLS_OFF.test(failed.error)) return "好的，先不做了。";
   if (failed)
     return `这一步没有成功：${failed.error || "工具没有给出原因"}。我先停在这里，调整后可以让我再试一次。`;

@@ -1,5 +1,5 @@
 import type { Asked, Call } from "./asked";
-import { fieldOf, hasFailed } from "./results";
+import { fieldOf, hasFailed, withoutYes } from "./results";
 
 const CONTEXT = /^<plugin_editing_context>[\s\S]*?<\/plugin_editing_context>\s*/;
 const ANGLES = /特写|低角度|高角度|鸟瞰|左侧|右侧|背影|荷兰角/g;
@@ -26,7 +26,7 @@ export function panelStep({ system, turns }: Asked): object | undefined {
   const failure = results.find(hasFailed);
   if (failure) {
     const reason = fieldOf(failure, "error");
-    return { reply: reason === "user_rejected" ? "好的，没有生成，也没有扣费。" : `面板没有照办：${reason}` };
+    return { reply: withoutYes(reason) ?? `面板没有照办：${reason}` };
   }
   const work = [
     ...(wish.match(ANGLES) ?? []).map((label) => method("angle.set", { label })),

@@ -1,5 +1,5 @@
 import type { Asked, Call, Turn } from "./asked";
-import { fieldOf, hasFailed } from "./results";
+import { fieldOf, hasFailed, withoutYes } from "./results";
 
 /** What a run of a skill has done so far, read from its conversation alone. */
 
@@ -50,7 +50,7 @@ export function progressOf(turns: Turn[]) {
 export type Progress = ReturnType<typeof progressOf>;
 
 export const givingUp = (error: string) => ({
-  reply: error === "user_rejected" ? "好的，这一步没有做，也没有扣费。" : `这一步没有成功：${error}`,
+  reply: withoutYes(error) ?? `这一步没有成功：${error}`,
 });
 
 /** Somebody else has the nodes made, and the user need not press anything. */

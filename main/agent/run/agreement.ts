@@ -73,6 +73,10 @@ function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
 /** Who has said no so often has answered; another wording of the same call is no new question. */
 const MOST_REFUSALS = 2;
 
+/** Who has only walked away still wants what they have asked for. */
+const UNANSWERED =
+  "user_rejected：没有等到用户确认，他可能走开了，并没有拒绝。没有执行，也没有扣费。不用换别的做法：在 reply 里告诉他，回来说一声就可以照原样做";
+
 /** Asks the user, one call after another; only a clear yes lets a call run. */
 export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   const confirm = run.input.confirm ?? run.services.confirm;
@@ -140,7 +144,8 @@ export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
     run.declined.set(tool, call.approved ? 0 : (run.declined.get(tool) ?? 0) + 1);
     if (call.approved) agreed.add(tool);
     run.refusedSteps.set(tool, agreed.has(tool) ? 0 : refusals + 1);
-    if (!call.approved) Object.assign(call, { error: "user_rejected", isExcused: true });
+    if (!call.approved)
+      Object.assign(call, { error: answer === null ? UNANSWERED : "user_rejected", isExcused: true });
     else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
   }
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { ConfirmRequest } from "../../../common/records/agent";
+import { withoutYes } from "../../../practice/chat/results";
 import type { ToolResult } from "../../base/tools/record";
 import { prepareSubmission } from "../generation/video-request";
 import { type TestTool, testRun } from "./state.fixture";
@@ -469,6 +470,15 @@ test.each<[string, () => Promise<any>, number]>([
   await executeToolBatch(run, calls("1"), { thought: "" });
   await executeToolBatch(run, calls("1"), { thought: "" });
   expect(confirm).toHaveBeenCalledTimes(asked);
+});
+
+test("who has walked away is not taken for somebody who said no", async () => {
+  const make = vi.fn(done);
+  const run = testRun({ tools: [paid(make, { needsConfirm: true })], input: { confirm: async () => null } });
+  const [error] = errorsOf(await executeToolBatch(run, calls("8"), { thought: "" }));
+  expect(error).toMatch(/^user_rejected：.*没有拒绝/);
+  expect(withoutYes(error)).toContain("回来说一声");
+  expect(make).not.toHaveBeenCalled();
 });
 
 test("who has said no twice is not asked again, until they agree to something", async () => {

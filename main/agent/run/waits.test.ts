@@ -46,18 +46,18 @@ const question = (fields: object = {}) => ({
   ...fields,
 });
 
-test("an approval nobody gives is a refusal, and a late one approves nothing", async () => {
+test("an approval that nobody gives lets nothing run, and a late one approves nothing", async () => {
   const { askConfirm, answerConfirm, events } = waitsFor();
   const answer = askConfirm(call("call-1-1"));
   await vi.advanceTimersByTimeAsync(120_000);
-  expect(await answer).toBe(false);
+  expect(await answer).toBeNull();
   expect(events).toMatchObject([{ type: "agent:confirm_timeout", id: "call-1-1", defaultApproved: false }]);
   expect(answerConfirm({ id: "call-1-1", runId: "run-1", approve: true }).approved).toBe(false);
 
   // The continued run takes the step again, under the same id.
   const again = askConfirm(call("call-1-1"));
   await vi.advanceTimersByTimeAsync(120_000);
-  expect(await again).toBe(false);
+  expect(await again).toBeNull();
 });
 
 test("an approval that comes before the run waits is used, by its own run only", async () => {

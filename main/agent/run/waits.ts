@@ -63,7 +63,7 @@ export function createWaits({ emit, desk, log, idleMs = 0 }: WaitsOptions) {
     };
   }
 
-  /** Resolves false when nobody answers: then nothing runs and nothing is charged. */
+  /** Resolves null when nobody answers: then nothing runs and nothing is charged. */
   const askConfirm: AskConfirm = async (request) => {
     const id = trimmedText(request.id);
     const runId = trimmedText(request.runId);
@@ -83,7 +83,7 @@ export function createWaits({ emit, desk, log, idleMs = 0 }: WaitsOptions) {
           timedOut(timeoutMs) {
             const { tool } = request;
             emit({ type: "agent:confirm_timeout", id, tool, runId, defaultApproved: false, timeoutMs });
-            return false;
+            return null;
           },
           ended() {
             clearTimeout(notifying);

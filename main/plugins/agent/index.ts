@@ -94,7 +94,7 @@ export function createPluginAgent({ host, ...services }: Options) {
       runId: `${runId}-plugin-${key}`,
       maxSteps: clamp(Number(question.maxSteps) || 6, 2, 12),
       systemPrompt: panelAgentPrompt(plugin, registry.catalogText()),
-      confirm: async (request) => confirm?.(outward(request)) ?? false,
+      confirm: async (request) => (confirm ? confirm(outward(request)) : false),
       askQuestion: askQuestion && ((request) => askQuestion(outward(request))),
       onEvent(event) {
         if (FORWARDED.test(event.type)) question.emit?.(outward(event as AgentEvent & { id?: string }));
