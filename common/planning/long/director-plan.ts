@@ -13,9 +13,6 @@ export interface DirectorShot {
   firstFramePrompt: string;
   line: string;
   sfx: string;
-  purpose: string;
-  visualChange: string;
-  handoff: string;
   sceneId: string;
   characters: string[];
   /** By their labels, the wired pictures of places in which it plays. */
@@ -153,9 +150,6 @@ const readShot = (shot: Fields, position: number, seconds: number): DirectorShot
   firstFramePrompt: withMarks(lineIn(shot, "firstFramePrompt", "firstFrame")),
   line: lineOf(shot),
   sfx: lineIn(shot, "sfx", "sound"),
-  purpose: lineIn(shot, "purpose"),
-  visualChange: lineIn(shot, "visualChange", "change"),
-  handoff: lineIn(shot, "handoff"),
   sceneId: lineIn(shot, "sceneId"),
   characters: castIn(shot.characters),
   ...placesIn(shot),

@@ -22,10 +22,7 @@ import { estimateShotTimingBounds, filmSpans, segmentSpans } from "./shot-timing
 
 /* Splits a prompt that is laid out shot by shot. Each segment gets a prompt of its own, with clocks that start at zero. */
 
-export type SplitBeat = Pick<
-  DirectorShot,
-  "seconds" | "prompt" | "line" | "purpose" | "visualChange" | "handoff"
->;
+export type SplitBeat = Pick<DirectorShot, "seconds" | "prompt" | "line">;
 
 const CLEAN_ENDING =
   /(?:画面干净[，,]?\s*仅有真实场景物体与人物|The\s+entire\s+frame\s+stays\s+optically\s+clean)[^\n。.]*[。.]?$/i;
@@ -190,22 +187,12 @@ export function isWrittenAlike(one: string, other: string): boolean {
   );
 }
 
-const handoffOf = (index: number, count: number) =>
-  index < count - 1 ? "硬切衔接下一段人物与场景" : "情绪高点硬切收束";
-
 /** Of a film that was read back in parts, each is a prompt of its own already. */
 function splitParts(prompt: string, modelMax: number): SplitBeat[] | null {
   const parts = promptPartsOf(prompt);
   if (parts.length < 2) return null;
-  return parts.flatMap(({ seconds, text }, index) => {
-    const whole = {
-      seconds,
-      prompt: text,
-      line: extractDialogueFromShotBody(text),
-      purpose: `第 ${index + 1} 段`,
-      visualChange: "",
-      handoff: handoffOf(index, parts.length),
-    };
+  return parts.flatMap(({ seconds, text }) => {
+    const whole = { seconds, prompt: text, line: extractDialogueFromShotBody(text) };
     const shorter =
       seconds > modelMax && splitStructuredPromptLocally({ prompt: text, target: seconds, modelMax });
     return shorter || [whole];
@@ -239,15 +226,7 @@ export function splitStructuredPromptLocally(asked: {
   const shownFrom = groups.findIndex(({ shots }) => shots.some(({ showsProduct }) => showsProduct));
   return groups.map(({ shots, seconds }, index) => {
     const isEarly = isKnown && index < shownFrom;
-    const { prompt, body, showsProduct, isPureMacro } = segmentOf(shots, seconds, index, isEarly, whole);
-    const shown = isPureMacro ? "产品微距实测" : "剧情推进与产品实证";
-    return {
-      seconds,
-      prompt,
-      line: extractDialogueFromShotBody(body),
-      purpose: `第 ${index + 1} 段 · ${showsProduct ? shown : "纯剧情冲突蓄水（无产品露出）"}`,
-      visualChange: `含 ${shots.length} 个子镜头，已重算段内 00:00 起时间轴${isPureMacro ? "（纯微距隔离全景）" : ""}`,
-      handoff: handoffOf(index, groups.length),
-    };
+    const { prompt, body } = segmentOf(shots, seconds, index, isEarly, whole);
+    return { seconds, prompt, line: extractDialogueFromShotBody(body) };
   });
 }

@@ -4,6 +4,7 @@ import { type Box, unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { GROUP_MIN_HEIGHT, GROUP_MIN_WIDTH, GROUP_PADDING, NODE_HEADING } from "../core/constants";
 import { timeMark } from "../core/lookups";
+import { displaySizeOf } from "../core/media-size";
 import { freePlace, makeWay } from "../core/room";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode } from "../core/types";
@@ -21,11 +22,7 @@ export const REPLICATE_CELL = 240;
 export function replicateFrameSize(width = 0, height = 0) {
   if (!width || !height)
     return { width: REPLICATE_CELL, height: Math.round(REPLICATE_CELL * 1.78) + NODE_HEADING };
-  const scale = Math.min(1, REPLICATE_CELL / Math.max(width, height));
-  return {
-    width: Math.max(120, Math.round(width * scale)),
-    height: Math.max(90, Math.round(height * scale)) + NODE_HEADING,
-  };
+  return displaySizeOf(width, height, REPLICATE_CELL);
 }
 
 /** The size of a frame that was taken from a film. */

@@ -23,8 +23,8 @@ import { promptMarker, promptMarkers, stripPromptMarkers } from "../../../../../
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import { isNarrator, listedTurns, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
-import { NODE_HEADING } from "../../../core/constants";
 import { timeMark } from "../../../core/lookups";
+import { displaySizeOf } from "../../../core/media-size";
 import type { CanvasNode } from "../../../core/types";
 import { type FilmSize, layNode, replicateFrameSize } from "../../laying";
 import { ANCHOR_TITLE, SCENE_TITLE } from "../frames";
@@ -44,11 +44,7 @@ export function frameFit({ width, height }: FilmSize, ratio = "16:9") {
     const [wide, high] = ratio.split(":").map((side) => 100 * Number(side));
     return replicateFrameSize(wide, high);
   }
-  const scale = Math.min(1, 350 / Math.max(width, height));
-  return {
-    width: Math.max(120, Math.round(width * scale)),
-    height: Math.max(90, Math.round(height * scale)) + NODE_HEADING,
-  };
+  return displaySizeOf(width, height, 350);
 }
 
 export const layPicture = (canvas: Canvas, group: LongNode, fields: Partial<CanvasNode>) =>
