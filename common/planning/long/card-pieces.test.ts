@@ -90,6 +90,11 @@ test.each([
   ["music", [["N/A", "钢琴"]], { music: "钢琴" }],
   ["only another space", [["木门 ", "木门"]], {}],
   ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], { isAsWritten: true, line: PLANNED.dialogue }],
+  [
+    "a speaker whom the film does not know",
+    [["阿梅清晰", "隔壁的大爷清晰"]],
+    { isAsWritten: true, line: "老周：外面下雨了。\n隔壁的大爷：快进来。" },
+  ],
   ["no second line", [[/阿梅清晰.*?。」。/, ""]], { isAsWritten: true, line: "老周：外面下雨了。" }],
 ] as [string, [string | RegExp, string][], object][])(
   "on an ordered segment's card in which the user has put %s",
