@@ -75,7 +75,7 @@ export function buildStageHandoffBrief(guard: Guard, stage: number, userGoal: st
     stageChoices.length > 0 &&
       `- 已确认决策：${stageChoices.map((choice) => `Stage-0${choice.stage}: ${choice.summary}`).join(" | ")}`,
     // The clock may have chosen in the user's place.
-    stage === 4 && offered && `- 当时可选的大纲（用户改选另一套时，照那一套重写分镜）：${offered}`,
+    stage === 4 && offered && `- 当时可选的大纲：${offered}`,
     generationMode &&
       `- 视频模式：${generationMode === "direct" ? "方式二（30s 直出）" : "方式一（按剧情拆段）"}`,
     attachmentImageIds.size > 0 &&
