@@ -8,6 +8,7 @@ import { longformGroupBarMarkup } from "../bar";
 import { openBatchFrameDialog } from "../batch-frames";
 import type { PlannedFilm } from "../film/draft";
 import { bibleOf, laidFilm, layDrama, order, photosOf, speaks } from "../long.fixture";
+import { adoptUsersPrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt } from "./references";
 
 test("a drama's second clip waits for the first, which is still being made; a third is refused meanwhile, unasked", async () => {
@@ -418,27 +419,33 @@ test.each([
   },
 );
 
-test("a photo that a segment's text has lost again is neither in its clip nor in its first frame", async () => {
+test("a photo that a segment's text has lost again is neither in its clip nor in its first frame, unless that is taken back first", async () => {
   const film = await laidFilm([{ ...speaks("妈妈")[0], ...SHOWN }], {
     storyBible: bibleOf({ 妈妈: "" }),
     keyframesFirst: true,
   });
-  const { canvas, sent } = film;
+  const { canvas, group, sent } = film;
   const [{ id }] = film.shots();
   const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
   const mark = promptMarker(photo.id);
-  for (const [from, to] of [
-    ["妈妈捧", `妈妈${mark}捧`],
-    [`${mark}捧`, "捧"],
-  ]) {
+  const write = (from: string, to: string) => {
     const [shot] = film.shots();
-    if (to !== "捧") shot.references = [...shot.references, referenceTo(photo)];
     shot.prompt = shot.prompt!.replace(from, to);
+    return shot;
+  };
+  async function drawnFrom() {
     await order(film, id);
     await order(film, film.frames()[0].id);
-    const had = sent.slice(-2).map(({ refImages }) => refImages.includes(photo.src));
-    expect(had).toEqual(Array(2).fill(to !== "捧"));
+    return sent.slice(-2).map(({ refImages }) => refImages.includes(photo.src));
   }
+  write("妈妈捧", `妈妈${mark}捧`).references.push(referenceTo(photo));
+  expect(await drawnFrom()).toEqual([true, true]);
+  // As when its price is asked.
+  adoptUsersPrompt(canvas, group, write(`${mark}捧`, "捧"));
+  write("妈妈捧", `妈妈${mark}捧`);
+  expect(await drawnFrom()).toEqual([true, true]);
+  write(`${mark}捧`, "捧");
+  expect(await drawnFrom()).toEqual([false, false]);
 });
 
 test("a photo that comes to a finished segment is named before its clip is paid until its first frame is drawn anew", async () => {

@@ -231,6 +231,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const shownNow = isSameScene
     ? shownBefore
     : openingOf(now.prompt, `${before.line}\n${card.line}`, people, drawn);
+  const lost = photosLost(record.lost ?? [], before.prompt, now.prompt);
+  delete record.lost;
   Object.assign(record, {
     characters: now.characters,
     isRead: now.isRead,
@@ -244,6 +246,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     style: card.style ?? before.style,
     soundscape: card.soundscape ?? before.soundscape,
     music: card.music ?? before.music,
+    ...(lost.length > 0 && { lost }),
   });
   const isOther =
     record.looks !== before.looks ||
@@ -251,9 +254,6 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     (!isAsWritten && record.dialogue !== before.dialogue);
   // Of a planned text the first frame is told, too.
   const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
-  // What the program says of a photo elsewhere does not keep it.
-  const lost = photosLost(before.prompt, now.prompt);
-  shot.references = shot.references.filter(({ id, viaPrompt }) => !viaPrompt || !lost.includes(id));
   // A text may speak of a photo of theirs.
   const spokenOf = peopleIn(now.prompt, left);
   takeOffPhotos(

@@ -121,8 +121,8 @@ export function recast(
 /** Without what it says each of its pictures is for. */
 const tellingOf = (prompt: string) => `${describedIn(prompt)}\n${addedTo(prompt)}`;
 
-/** The photos of which a text speaks no more, neither by their marks nor by <Subject 1>. */
-export function photosLost(before: string, now: string): string[] {
+/** The photos of which a text speaks no more, neither by their marks nor by <Subject 1>; some it had lost `earlier`. */
+export function photosLost(earlier: string[], before: string, now: string): string[] {
   const [had, has] = [before, now].map((text) => promptMarkers(tellingOf(text)).map(({ refId }) => refId));
   const isMeant = (line: string) =>
     citedSubjects(line).some((one) => citedSubjects(tellingOf(now)).includes(one));
@@ -130,7 +130,7 @@ export function photosLost(before: string, now: string): string[] {
     .filter(isMeant)
     .flatMap(promptMarkers)
     .map(({ refId }) => refId);
-  return had.filter((id) => ![...has, ...defined].includes(id));
+  return [...earlier, ...had].filter((id) => ![...has, ...defined].includes(id));
 }
 
 /**
@@ -159,7 +159,9 @@ function photosOf(canvas: Canvas, shot: LongNode, frame: CanvasNode) {
   const wired = canvas.state.edges.flatMap(({ from, to, lineage }) =>
     to === shot.id && !lineage ? from : [],
   );
-  const own = ownSources(canvas.scene, shot).map(({ id }) => String(id));
+  const own = ownSources(canvas.scene, shot)
+    .map(({ id }) => String(id))
+    .filter((id) => !longform.lost?.includes(id));
   return [...new Set([...wired, ...own])].flatMap((id) => {
     const photo = canvas.nodeById(id);
     if (!photo || !["image", "subject"].includes(photo.type) || isFilmCard(photo)) return [];

@@ -150,6 +150,10 @@ export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt
 /** Answers whether the prompt was replaced. */
 export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
   adoptUsersPrompt(canvas, group, shot);
+  // The program's own lines about a photo do not keep it. Until now its user could still take back what they had deleted.
+  const { lost } = shot.longform;
+  if (lost) shot.references = shot.references.filter(({ id, viaPrompt }) => !viaPrompt || !lost.includes(id));
+  delete shot.longform.lost;
   const rawStructured = !isCompiledFromPlan(shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
