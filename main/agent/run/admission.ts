@@ -35,6 +35,8 @@ export interface PreparedCall {
 
 /** By which equal calls are known. */
 export const signatureOf = (tool: string, args: ToolArgs) => `${tool}:${JSON.stringify(args)}`;
+/** What a call is for: the same node may be ordered in other words. */
+export const workOf = (tool: string, args: ToolArgs) => `${tool}:${args.node_id || JSON.stringify(args)}`;
 
 const SENT_BEFORE =
   "同样的请求已经发出过，结果未知，可能已经完成并计费，不能再发一次。先查看画布上有没有结果；确实要重做的话，请用户回复「继续」。";

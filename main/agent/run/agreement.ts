@@ -1,15 +1,12 @@
 import type { ConfirmAnswer } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
-import { type PreparedCall, signatureOf } from "./admission";
+import { type PreparedCall, signatureOf, workOf } from "./admission";
 import { pausedFor } from "./pause";
 import type { Run } from "./state";
 import { madeSince } from "./truth";
 
 /* Whether the user agrees to a call. */
-
-/** What a call is for: the same node may be ordered in other words. */
-const workOf = (tool: string, args: ToolArgs) => `${tool}:${args.node_id || JSON.stringify(args)}`;
 
 /** Notes that a call which spends may have been carried out. */
 export function noteUnclear({ state, services }: Run, tool: string, args: ToolArgs) {

@@ -320,6 +320,25 @@ describe("the record of a run", () => {
     expect(kept).toBe("「画一张」结果不明，可能已经计费");
   });
 
+  test("tells there of films that wait, but for the one that is being made", async () => {
+    let kept: string | undefined;
+    const ids = ["n1", "n2"];
+    const tools = [
+      paidTool(async () => done({ node_id: ids.shift() }), { name: "generate_video", sideEffect: "canvas" }),
+      paidTool(
+        async () => {
+          kept = runStore.load("run-1")?.record;
+          return done();
+        },
+        { name: "submit_video_node", title: "生成视频", args: { node_id: { type: "string" } } },
+      ),
+    ];
+    const { run, runStore } = startAgent({ tools });
+    const submit = { tool: "submit_video_node", args: { node_id: "n1" } };
+    await run([film, film, submit, { reply: "第一条做好了。" }]);
+    expect(kept).toBe("「生成视频」结果不明，可能已经计费 · 1 个视频节点等待提交");
+  });
+
   test("names a coding task that failed", async () => {
     expect(await recordOf([delegate], { codeAgent })).toBe("「代码任务」没有成功");
   });

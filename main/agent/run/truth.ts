@@ -2,6 +2,7 @@ import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
 import { type NodeQuestion, type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
+import { SUBMITS, workOf } from "./admission";
 import { wantsMedia } from "./reading";
 import type { Run } from "./state";
 import { ordersOnCanvas, scheduleOrdersMedia } from "./vocabulary";
@@ -262,7 +263,9 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
   const paid = [...lostPaid, ...open];
   const isPaid = ({ title }: Failure) => paid.some((call) => call.title === title);
   const brokenTask = state.subtasks.at(-1)?.ok === false ? [{ title: "代码任务" }] : [];
-  const waiting = [...waitingCards(run).values()];
+  // Its film is made while the call is under way, and the program may end there.
+  const mayBeOrdered = (node_id: string) => state.unclearWork.has(workOf(SUBMITS, { node_id }));
+  const waiting = [...waitingCards(run)].flatMap(([id, kind]) => (mayBeOrdered(id) ? [] : kind));
   const facts = [
     ...tell(run, [...calls.filter((call) => !call.isUnclear && !isPaid(call)), ...brokenTask], "没有成功"),
     ...tell(run, paid, "结果不明，可能已经计费"),
