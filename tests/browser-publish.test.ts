@@ -205,6 +205,26 @@ test("a post that waits for its user's look is not taken away by the next one", 
   }
 });
 
+test("a post that is out says so where it still lies filled in, and no other one does", async () => {
+  const browser = browserOf(page);
+  const filled: string[] = [];
+  for (const [platform, file] of [
+    ["xiaohongshu", "film.mp4"],
+    ["xiaohongshu", "a.png"],
+    ["kuaishou", "film.mp4"],
+  ]) {
+    expect(await browser.publishPost({ platform, title: "山里", files: [srcOf(file)] })).toMatchObject({
+      ok: true,
+    });
+    filled.push((await stateOf(page)).activeTabId);
+  }
+  const post = { platform: "xiaohongshu", title: "山里的早晨", files: FILM.map(srcOf), submitMode: "direct" };
+  expect(await browser.publishPost(post)).toMatchObject({ ok: true });
+  const { tabs } = await stateOf(page);
+  const warnings = filled.map((id) => tabs.find((tab: { id: string }) => tab.id === id).warning);
+  expect(warnings).toEqual([text("已经从另一个标签页发布出去了"), "", ""]);
+});
+
 test("neither a sign-in nor a post is opened over what the user is writing", async () => {
   const browser = browserOf(page);
   await browser.open({ url: `${site.origin}/`, newTab: true });

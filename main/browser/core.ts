@@ -51,9 +51,11 @@ export interface Behind {
 const CLOSED = "这次打开的网页已经关闭，没有动别的网页；请重新打开";
 const UNCONFIRMED =
   "这条作品已经点过一次发布，页面没有确认，可能已经发出。请先到创作者中心核对，再决定要不要在这里重新发布";
+const IS_OUT = "这条作品的素材已经从另一个标签页发布出去了。在这里再点发布，会再发一条";
 
 const listed = (tab: Tab): ListedTab => {
-  const { id, url, title, isLoading, canGoBack, canGoForward, lastError, unconfirmed, filledAt } = tab;
+  const { id, url, title, isLoading, canGoBack, canGoForward, lastError, unconfirmed, isOut, filledAt } = tab;
+  const warning = isOut ? IS_OUT : unconfirmed ? UNCONFIRMED : "";
   return {
     id,
     url,
@@ -62,7 +64,7 @@ const listed = (tab: Tab): ListedTab => {
     canGoForward,
     lastError,
     title: title || url || "新标签页",
-    warning: unconfirmed && filledAt === url ? UNCONFIRMED : "",
+    warning: filledAt === url ? warning : "",
   };
 };
 

@@ -24,8 +24,12 @@ export interface Tab extends Omit<ListedTab, "warning"> {
   held?: boolean;
   /** Where a post was filled in for its user. */
   filledAt?: string;
+  /** Its platform and files. */
+  post?: string;
   /** That post was sent off, and its page has not said what became of it. */
   unconfirmed?: boolean;
+  /** It went out from another tab. */
+  isOut?: boolean;
   /** Its user went elsewhere with a text unfinished. */
   isWritten?: boolean;
   /** Whether a run of the agent is at work there. */

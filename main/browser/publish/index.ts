@@ -81,7 +81,8 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
       // The space may have been deleted while this post waited for its turn.
       const profile = profiles.getProfile(profileId);
       const mine = (tab = await openTab(start, profile, unseen, request.newTab));
-      Object.assign(mine, { held: true, unconfirmed: false });
+      const post = JSON.stringify([platform.id, draft.files]);
+      Object.assign(mine, { held: true, post, unconfirmed: false, isOut: false });
       const page = await tabs.pageOf(mine);
       await tabs.waitForTabReady(mine, 30_000);
       const form = createForm({
@@ -139,6 +140,10 @@ export function createSocialPublisher({ core, uploads, vision, confirmTimeout }:
         });
       }
       hasForm = false;
+      if (submitMode === "direct") {
+        // Whoever had it filled in to look at it first finds a second button to publish it.
+        for (const tab of tabs.tabsForProfile(profile.id)) tab.isOut ||= tab.post === post;
+      }
       const message = submitMode === "direct" ? `已发布到${platform.name}` : `已保存到${platform.name}草稿箱`;
       const done = result({ ok: true, message });
       // Nobody will come to close it, and it would keep its space's browser running.
