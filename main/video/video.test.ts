@@ -718,6 +718,25 @@ it("listens to no more than it was asked to, and says what a refusal cost", asyn
   expect(readdirSync(workDir)).toEqual([]);
 });
 
+it("has the same sound heard once for all tools, but asks again after a failure or silence", async () => {
+  const before = transcribeAudio.mock.calls.length;
+  const url = at("red.mp4");
+  const listen = (more = {}) => tools.transcribe({ url, seconds: 1.5, ...more });
+  const heard = { text: "早上好", segments: [], words: [], credits: 3 };
+  transcribeAudio.mockRejectedValueOnce(new Error("忙"));
+  await expect(listen()).rejects.toThrow("转写失败：忙");
+  transcribeAudio.mockResolvedValueOnce({ ...heard, text: "" }).mockResolvedValueOnce(heard);
+  expect(await listen()).toMatchObject({ text: "", credits: 3 });
+  expect(await listen()).toMatchObject({ text: "早上好", credits: 3 });
+  expect(await listen()).toMatchObject({ text: "早上好", credits: 0, transcribedSec: 1.5 });
+  await expect(tools.extractDialogueVoices({ url, seconds: 1.5 })).rejects.toMatchObject({ credits: 0 });
+  transcribeAudio.mockResolvedValueOnce(heard).mockResolvedValueOnce(heard);
+  for (const more of [{ seconds: 1.2 }, { model: "other" }]) {
+    expect(await listen(more)).toMatchObject({ credits: 3 });
+  }
+  expect(transcribeAudio.mock.calls.length - before).toBe(5);
+});
+
 it("hears what is said at its time, also when the sound begins late", async () => {
   const late = ["-itsoffset", "2", "-f", "lavfi", "-i", "sine=duration=1"];
   await run("-i", join(mediaDir, "red.mp4"), ...late, "-map", "0:v", "-map", "1", join(mediaDir, "late.mp4"));
