@@ -23,6 +23,8 @@ export type ReviewState = "已提交" | "查看提示词" | "待优化";
 
 export type Desk = ReturnType<typeof createDesk>;
 
+/** What helps against `unwritten` lines. */
+export const REWRITE = "可在「商品资料」用 AI 改写成你的脚本。";
 const STORAGE_FULL = "本机存储空间不足，这一段没有保存。请先删除不再需要的视频段。";
 const MATERIALS_UNSAVED = "当前窗口可继续使用这组素材，但本机存储空间不足，重启后需要重选。";
 

@@ -294,6 +294,16 @@ test("a rewrite takes nothing from another segment that the user has written; wh
   }
 });
 
+test("beside the buttons that pay for texts stands which segments still have the template's lines", async () => {
+  const { applyTemplate, fields, markup, actions } = start();
+  await applyTemplate(TEMPLATE, "");
+  actions.stage("generate");
+  const told = () => markup().text.match(/第 [\d、]+ 段还是模板的台词/g);
+  expect(told()).toEqual(["第 1、2、3 段还是模板的台词", "第 1 段还是模板的台词"]);
+  fields.shotSpoken("我的一", 0);
+  expect(told()).toEqual(["第 2、3 段还是模板的台词"]);
+});
+
 test("lines that the user has written are never called the template's", async () => {
   const { workshop, fields, press, said, viralStudio, ...taker } = start();
   const tab = createDeconstructTab(workshop, { ...taker, saved() {} });

@@ -6,7 +6,7 @@ import { failureOf } from "../../../common/values";
 import { dataOf } from "../../answer";
 import { friendlyMessage } from "../../friendly-message";
 import type { Workshop } from "../workshop";
-import type { Desk } from "./desk";
+import { type Desk, REWRITE } from "./desk";
 import { optimiserPrompt, repaired } from "./optimiser-texts";
 import {
   clipSeconds,
@@ -85,8 +85,6 @@ function takeScript(data: SegmentData, adapted: Adapted, adaptedFor: string) {
   });
   data.videoPrompt = compiledPrompt(data) || adapted.h3VideoPrompt;
 }
-
-const REWRITE = "可在「商品资料」用 AI 改写成你的脚本。";
 
 const knowsProduct = ({ productName, sellingPoints, productImages }: SegmentData) =>
   !!(productName.trim() || sellingPoints.trim() || productImages.length);

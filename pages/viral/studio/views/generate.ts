@@ -1,5 +1,6 @@
 import { html, icon, served } from "../../../html";
 import { button, checkField, problem, selectField } from "../../controls";
+import { REWRITE } from "../desk";
 import { capsOf, isOptimised, isSubmitted, ratiosOf, submissionOf, type VideoSubmission } from "../request";
 import { lengthField } from "./script";
 import { boundText, modelOptions, type StudioView } from "./view";
@@ -57,6 +58,7 @@ export function generateStage(view: StudioView) {
   const { current, quote, errors } = desk.state;
   const request = submissionOf(data);
   const [optimised, submitted] = [isOptimised(current), isSubmitted(current)];
+  const unwritten = desk.unwritten([current]);
   const isWorking = desk.isBusy("optimize", "batch", "submit");
   const canQuote = optimised && !!request.prompt && !request.missingReference && !submitted && !isWorking;
   const quoteLabel = desk.isBusy("submit")
@@ -67,7 +69,7 @@ export function generateStage(view: StudioView) {
   return html`${settingsMarkup(view, request)}
     ${request.missingReference && html`<p class="notice warning">${icon("info")}<span>${request.missingReference}</span></p>`}
     ${boundText(data, "视频提示词", "videoPrompt", { rows: 14, placeholder: "写下这段视频的拍摄要求，或先在「分镜脚本」里排好镜头" })}
-    <p class="field-hint">${promptState(view)}</p>
+    <p class="field-hint">${promptState(view)}${!optimised && unwritten && `${unwritten}。${REWRITE}`}</p>
     ${problem(errors.optimize)}
     <div class="viral-row">
       ${button(`${optimised ? "重新优化" : "优化提示词"}（使用文本额度）`, "optimize", { look: optimised ? "" : "primary", disabled: isWorking, busy: desk.isBusy("optimize") })}

@@ -1,6 +1,6 @@
 import { html, icon, served } from "../../../html";
 import { badge, button, removeButton, switches } from "../../controls";
-import type { ReviewState } from "../desk";
+import { REWRITE, type ReviewState } from "../desk";
 import type { VideoJob } from "../jobs";
 import { adaptedOf, placeOf, type Segment } from "../segment";
 import { generateStage } from "./generate";
@@ -34,9 +34,10 @@ function groupMarkup({ desk }: StudioView) {
     ({ segment: { id, data }, state }) =>
       html`<button class="choice" type="button" data-key="${id}" data-act="segment" data-value="${id}" aria-pressed="${id === desk.state.current.id}">第 ${(data.sourceSegment?.index ?? 0) + 1} 段 · ${data.videoSeconds} 秒${badge(state, STATE_LOOKS[state])}</button>`,
   );
+  const unwritten = desk.unwritten();
   const label =
-    waiting > 0 ? `优化全部待审段（${waiting} 段，使用文本额度）` : desk.unwritten() || "各段提示词已就绪";
-  return html`<div class="viral-row" data-key="group">${choices}${button(label, "batch", { look: "quiet small", disabled: waiting === 0, busy: desk.isBusy("batch") })}</div>`;
+    waiting > 0 ? `优化全部待审段（${waiting} 段，使用文本额度）` : unwritten || "各段提示词已就绪";
+  return html`<div class="viral-row" data-key="group">${choices}${button(label, "batch", { look: "quiet small", disabled: waiting === 0, busy: desk.isBusy("batch") })}${waiting > 0 && unwritten && html`<span class="field-hint">${unwritten}。${REWRITE}</span>`}</div>`;
 }
 
 function othersMarkup({ desk }: StudioView) {
