@@ -776,6 +776,17 @@ test.each(["", "把缺的那段补上"])(
   },
 );
 
+test("whoever has a half-built film on the phone is told the word that completes it", async () => {
+  const studio = openStudio();
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  const chat = { unattended: true, channelContext };
+  studio.canvas.refuses = "Clip02｜";
+  expect((await studio.run({ ...POXI, ...chat })).reply).toContain("回复「继续」");
+  studio.canvas.refuses = "";
+  await studio.run({ ...chat, message: "继续" });
+  expect(studio.canvas.of("video").map((node) => node.segment_index)).toEqual([1, 2]);
+});
+
 test.each(["xiju-daihuo", "duanju-daihuo"])(
   "a film of %s is half done when its model gave up on a clip",
   async (skillId) => {

@@ -59,7 +59,9 @@ async function closingReply(production: Production, group: string, data: unknown
   const isOrdered = (await clipsOf(production)).some(({ status }) => status !== "empty");
   const next = isChat ? await nextInChat(run, nodes) : NEXT_STEP;
   const notes = [
-    missing.length > 0 ? "提示词都已过审并保留。排除上面的原因后点「继续」，缺少的分段会补上。" : "",
+    missing.length > 0
+      ? `提示词都已过审并保留。排除上面的原因后${isChat ? "回复" : "点"}「继续」，缺少的分段会补上。`
+      : "",
     missing.length === 0 && !isMadeNext && !isOrdered ? next : "",
     lost.length > 0 ? `「${lost.join("」「")}」已不在画布上，没有用进视频。` : "",
     behindNote(await framesBehind(production)),
