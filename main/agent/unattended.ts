@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ConfirmAnswer, ConfirmRequest } from "../../common/records/agent";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
-import type { RunCanvas } from "../base/tools/record";
+import type { ChatOrigin, RunCanvas } from "../base/tools/record";
 import type { ProjectStore } from "../stores/project-store";
 
 /** What every run needs that starts with nobody at the window. */
@@ -12,6 +12,15 @@ export const wishesLine = (wishes: string[]) => (wishes.length > 0 ? `${WISHED}$
 export const wishesIn = (rules = "") => new RegExp(`^${WISHED}.*`, "m").exec(rules)?.[0] ?? "";
 export const FILMS_FOLLOW =
   "视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。";
+
+/**
+ * How a film is ordered from a phone, where nobody presses anything on its cards; empty elsewhere, and for a drama, which has
+ * its own way. Of parts that are submitted one by one the limit may leave half a film.
+ */
+export const ordersInChat = ({ channelContext, xijuGuard }: ChatOrigin & { xijuGuard?: unknown }) =>
+  channelContext && !xijuGuard
+    ? "。这位用户在聊天里，点不到画布：他要成片，就先把各段都建好，再由你用 submit_video_node 一起提交"
+    : "";
 
 /** For a run that has heard of a further message of its sender's. */
 export const AFTER_NEWS =

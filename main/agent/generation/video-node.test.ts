@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { fieldsOf } from "../../../common/values";
 import { createCanvas } from "./canvas.fixture";
 import { linesOfCell, storyboardLines } from "./storyboard-lines";
 import { writeVideoNode } from "./video-node";
@@ -99,6 +100,22 @@ test("who lays a film again, told otherwise, hears that its card says so by now"
   const { data } = await writeVideoNode({ prompt: `${prompt}，夜里` }, { canvas });
   expect(canvas.calls.find(({ tool }) => tool === "canvas_update_node")?.args?.prompt).toContain("夜里");
   expect(data).toMatchObject({ reused: true, next_step: expect.stringContaining("已经是这次写的") });
+});
+
+test("only on the phone, where nobody can press it, an agent hears that it orders the film itself; a drama has its own way", async () => {
+  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
+  const canvas = createCanvas([
+    { id: "waits", type: "video", title: "猫", status: "empty", prompt: "猫醒了" },
+  ]);
+  const nextStep = async (prompt: string, who: object) =>
+    fieldsOf((await writeVideoNode({ title: "猫", prompt }, { canvas, ...who })).data).next_step;
+  for (const prompt of ["猫醒了", "猫跑了"]) {
+    const told = await nextStep(prompt, {});
+    expect(told).not.toContain("submit_video_node");
+    expect(await nextStep(prompt, { channelContext, xijuGuard: {} })).toBe(told);
+    const onPhone = await nextStep(prompt, { channelContext });
+    expect(onPhone).toMatch(new RegExp(`^${told}。.*submit_video_node`));
+  }
 });
 
 test.each([

@@ -6,13 +6,14 @@ import { characterTransferVideoSettings } from "../../../common/models/character
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
 import { asText, reasonOf, trimmedText } from "../../../common/values";
 import { refusal } from "../../base/tools/answers";
-import type { CanvasAnswer, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
+import type { CanvasAnswer, ChatOrigin, RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
 import type { DramaGuard } from "../types";
+import { ordersInChat } from "../unattended";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";
 
-export interface VideoNodeOptions {
+export interface VideoNodeOptions extends Pick<ChatOrigin, "channelContext"> {
   canvas: RunCanvas;
   /** False always places a new node. */
   reuseDraft?: boolean;
@@ -210,7 +211,8 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;
     const words = isReworded ? USERS_WORDS : RENEWED;
-    const next_step = isTransfer || (isLeft && !isReworded) ? WAITING : `${WAITING}。${words}`;
+    const own = isTransfer || (isLeft && !isReworded) ? WAITING : `${WAITING}。${words}`;
+    const next_step = own + ordersInChat(options);
     // The card's own length was not looked at.
     const told = given.seconds && warning;
     const data = { title, awaiting_user: true, reused: true, segment_group, next_step, warning: told };
@@ -231,7 +233,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     seconds,
     references: answer.data?.references ?? 0,
     segment_group: answer.data?.segment_group,
-    next_step: PLACED,
+    next_step: PLACED + ordersInChat(options),
     warning,
   };
   return { ok: true, title, node_id: answer.node_id, data };

@@ -1,5 +1,6 @@
 import { promptMarker, promptMarkers, replaceMarkers } from "../../../common/prompts/prompt-tokens";
 import { type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
+import { ordersInChat } from "../unattended";
 import { addNote, changeNode } from "./hosting";
 import type { Run } from "./state";
 
@@ -23,7 +24,8 @@ export async function passPicturesOn(
   isOthers = (_clip: string) => false,
 ) {
   const titles: string[] = [];
-  for (const { id, title = id, prompt = "", upstream = [] } of await videosOn(run)) {
+  const inChat = ordersInChat(run.context);
+  for (const { id, title = id, status, prompt = "", upstream = [] } of await videosOn(run)) {
     if (isOthers(id)) continue;
     const sources = upstream.map((source) => source.id);
     // A deleted picture feeds nothing any more, but the prompt still names it.
@@ -39,11 +41,17 @@ export async function passPicturesOn(
       reference_node_ids: [...new Set(shown.map((source) => redrawn.get(source) ?? source))],
       ...(retold !== prompt && { prompt: retold }),
     });
-    if (isDone) titles.push(`「${title}」(${id})`);
+    if (!isDone) continue;
+    titles.push(`「${title}」(${id})`);
+    // The limit must hold for all of them, also when they are ordered one by one.
+    if (inChat && status === "empty") run.state.toolCalls.at(-1)!.laid = "video";
   }
+  const anew = inChat
+    ? `${inChat}。还没有出片的节点直接提交；已有成片的换不掉，也不用改：照它的提示词和参考另建一个，字改在新的里。`
+    : "，要在节点上重新生成：请在回复里告诉用户。";
   const notes = [
     titles.length > 0 &&
-      `${titles.join("")}的视频节点已改用新图。它们的提示词如果还写着旧图的样子（服装、地点、道具），现在就用 canvas_get_node 读出来，用 canvas_update_node 只改这些字。已经生成的成片不会自己变，要在节点上重新生成：请在回复里告诉用户。`,
+      `${titles.join("")}的视频节点已改用新图。它们的提示词如果还写着旧图的样子（服装、地点、道具），现在就用 canvas_get_node 读出来，用 canvas_update_node 只改这些字。已经生成的成片不会自己变${anew}`,
     more,
   ];
   const note = notes.filter(Boolean).join("\n");
