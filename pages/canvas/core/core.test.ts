@@ -8,7 +8,7 @@ import { testCanvas } from "../canvas.fixture";
 import { overlaps } from "./boxes";
 import type { Canvas } from "./canvas";
 import { GROUP_PADDING } from "./constants";
-import { normalizeTableData } from "./tables";
+import { normalizeTableData, textNodeSize } from "./tables";
 
 let canvas: Canvas;
 let toasts: string[];
@@ -274,4 +274,13 @@ test("tables take lists and keyed rows, and say what is missing", () => {
     ok: false,
     error: expect.stringContaining("都是空的"),
   });
+});
+
+test.each([
+  ["nothing", "", 260, 150],
+  ["one paragraph", "字".repeat(600), 400, 452],
+  ["a poem", `秋夜${"\n月光落在窗台".repeat(10)}`, 260, 272],
+  ["rules that are a little wider than the card", "\n".padStart(24, "字").repeat(6).trim(), 320, 292],
+])("a text card has room for %s", (_, text, width, height) => {
+  expect(textNodeSize(text)).toEqual({ width, height });
 });

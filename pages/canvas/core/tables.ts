@@ -58,6 +58,9 @@ export function tableNodeSize(columns: string[], rows: string[][]): { width: num
 export function textNodeSize(text: string): { width: number; height: number } {
   const length = text.length;
   const width = length > 220 ? 400 : length > 90 ? 320 : 260;
-  const perLine = Math.max(10, Math.floor((width - 30) / 12));
-  return { width, height: clamp(52 + 20 * Math.ceil(length / perLine), 150, 520) };
+  const paragraphs = text.split("\n");
+  // One paragraph may be reckoned roughly; of many, each could need a further line.
+  const perLine = Math.floor(paragraphs.length > 1 ? (width - 26) / 13 : (width - 30) / 12);
+  const lines = paragraphs.reduce((sum, one) => sum + Math.max(1, Math.ceil(one.length / perLine)), 0);
+  return { width, height: clamp(52 + 20 * lines, 150, 520) };
 }

@@ -4,6 +4,7 @@ import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { isRunning } from "../../../common/records/node-status";
 import type { NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, listOf } from "../../../common/values";
+import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { AddNodeOptions } from "../core/model";
@@ -114,6 +115,20 @@ export function installNodeTools(canvas: Canvas) {
       hasSize ? `${Number(width)}:${Number(height)}` : String(ratio ?? ""),
       preset,
     );
+  }
+
+  const wordsBox = ({ type, text, columns = [], rows = [] }: CanvasNode) =>
+    boxFor(type, { content: text, columns, rows });
+  const hasSizeOfWords = (node: CanvasNode) => {
+    const { width, height } = wordsBox(node);
+    return node.width === width && node.height === height;
+  };
+  /** Where that covers nothing. */
+  function growWithWords(node: CanvasNode) {
+    const { width, height } = wordsBox(node);
+    const size = { width: Math.max(node.width, width), height: Math.max(node.height, height) };
+    const isInTheWay = (other: CanvasNode) => other !== node && overlaps(other, { ...node, ...size });
+    if (!canvas.visibleNodes().some(isInTheWay)) setFields(node, size);
   }
 
   /** What was only laid for the next clips, by id: nobody waits to see it. */
@@ -298,10 +313,12 @@ export function installNodeTools(canvas: Canvas) {
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
+    const grows = (table || content !== undefined) && !node.parentId && hasSizeOfWords(node);
     const before = node.prompt;
     const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
     setFields(node, nodeFieldsOf(node.type, { ...written, content }));
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
+    if (grows) growWithWords(node);
     // Only what differs from it is the user's.
     if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });
     const { reference_node_ids, append_reference_node_ids } = args;

@@ -676,6 +676,43 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
   expect(table.rows).toEqual([["1", "晚"]]);
 });
 
+const POEM = "月光落在窗台\n".repeat(11).trim();
+const box = ({ x, y, width, height }: CanvasNode) => ({ x, y, width, height });
+
+test.each([
+  ["a text", { kind: "text", content: "秋夜" }, { content: POEM }, [150, 272]],
+  [
+    "a table",
+    { kind: "table", columns: ["事项"], rows: Array(4).fill(["搬桌子"]) },
+    { rows: Array(5).fill(["扫地"]) },
+    [195, 227],
+  ],
+])("the card of %s grows with what an agent adds, and one undo takes back both", (_, args, more, heights) => {
+  const { id } = write(args);
+  const now = () => {
+    const node = canvas.nodeById(id)!;
+    return [node.rows ?? node.text, box(node)];
+  };
+  const before = now();
+  run("canvas_update_node", { id, ...more });
+  const [height, grown] = heights;
+  expect([before[1], now()[1]]).toMatchObject([{ height }, { height: grown }]);
+  canvas.undo();
+  expect(now()).toEqual(before);
+});
+
+test.each<[string, (node: CanvasNode) => void]>([
+  ["was resized", (node) => void setFields(node, { width: 300 })],
+  ["lies in a group", (node) => void graph("group", { node_ids: ids(node, note("别的")) })],
+  ["would cover another", ({ x, y }) => void setFields(note("下面"), { x, y: y + 160 })],
+])("a card that %s keeps its size when an agent writes more", (_, lay) => {
+  const node = note("秋夜");
+  lay(node);
+  const before = canvas.state.nodes.map(box);
+  run("canvas_update_node", { id: node.id, content: POEM });
+  expect(canvas.state.nodes.map(box)).toEqual(before);
+});
+
 test("a storyboard that is written anew takes the old one's card, and one undo brings its text back", () => {
   const table = (rows: string[][], args = {}) =>
     run("canvas_write_table", { title: "分镜", columns: ["台词"], rows, ...args });
