@@ -46,7 +46,7 @@ export const mediaTools = [
     name: "canvas_export_media",
     title: "导出画布媒体文件",
     description:
-      "把一个节点的图片、视频、音频或动态照片存成用户电脑上的文件，也用来放进绑定的项目文件夹。不写 target_path 时由用户选择位置。",
+      "把一个节点的图片、视频、音频或动态照片存成用户电脑上的文件，也用来放进绑定的项目文件夹。不写 target_path 时由用户选择位置；写了的话，已有的文件从不替换：重名会失败，要先换一个文件名。",
     args: {
       node_id: nodeId("要导出的媒体节点"),
       target_path: {
