@@ -1,3 +1,5 @@
+import { COMMAND_ALLOWLIST } from "./command-words";
+
 /** What the sub-agent can do; nothing else in the program sees these tools. */
 export const CODE_TOOLS = [
   {
@@ -33,8 +35,7 @@ export const CODE_TOOLS = [
   {
     name: "run_command",
     title: "执行命令",
-    description:
-      "在工作区根目录执行一条命令，用来运行脚本和验证改动。没有 shell：不能用管道、重定向、&& 和变量，复杂的逻辑写成脚本文件再运行。不要启动不会自己结束的进程。",
+    description: `在工作区根目录执行一条命令，用来运行脚本和验证改动。只有这些命令：${[...COMMAND_ALLOWLIST].join("、")}。没有 shell：不能用管道、重定向、&& 和变量，复杂的逻辑写成脚本文件再运行。不要启动不会自己结束的进程。`,
     args: { command: "string", argv: "string[]?", timeoutMs: "number?" },
   },
   {
