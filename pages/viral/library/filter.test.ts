@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import library from "../../../assets/viral-prompts/library.json";
 import type { ViralTemplate } from "../../../common/records/viral";
 import { filteredLibraryItems, NO_FILTER } from "./filter";
 
@@ -27,3 +28,11 @@ test.each([
       .join(" "),
   ).toBe(ids);
 });
+
+test.each(["咖啡杯", "通勤"])(
+  "the search's own example %s finds a template that comes with the program",
+  (query) => {
+    const found = filteredLibraryItems(library.items as unknown as ViralTemplate[], { ...NO_FILTER, query });
+    expect(found).not.toEqual([]);
+  },
+);
