@@ -181,7 +181,7 @@ export function installChatSession(shell: Shell): void {
     line.hidden = spent <= 0;
     line.textContent = `Agent 已用 ${spent} 点`;
     line.title =
-      "点：图片、视频和文本额度折算成的同一种单位，额度本身仍按张、秒、次扣。只算 Agent 自己下的单；你在画布上点「生成」的花费在账号页里";
+      "点：图片、视频和文本额度折算成的同一种单位，额度本身仍按张、秒、次扣。只算打开窗口以来 Agent 自己下的单；你在画布上点「生成」的花费在账号页里";
   }
 
   function resetAgentBudget(projectName = shell.currentChatProject()): void {
