@@ -53,6 +53,12 @@ test("the cards that a writer is shown as examples would pass", () => {
 });
 
 const CARD = BLESSINGS.观音;
+test("what happens in a blessing's segments does not run together", () => {
+  const segments = [CARD, BLESSINGS.佛].flatMap((card) => card.segments);
+  const { development } = blessing({ ...CARD, segments }, "观音", { segments: 2 }) as { development: string };
+  expect(development).toContain("先给自己盛了一勺粥 光斑从佛像膝前");
+});
+
 const withLine = (line: string) => ({
   segments: [{ ...CARD.segments[0], lines: CARD.segments[0].lines.with(1, line) }],
 });

@@ -132,7 +132,7 @@ export function validateCard(
       recipient,
       setting,
       hook,
-      development: actions.join(""),
+      development: actions.join(" "),
       closing,
       segments,
       lines,
