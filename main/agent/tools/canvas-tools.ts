@@ -94,7 +94,7 @@ export const nodeTools: AgentTool[] = [
       content: {
         type: "string",
         maxLength: TEXT_MAX,
-        desc: "text：正文，必填；卡片照原样显示，不要用 **、# 排版",
+        desc: "text：正文，必填；卡片照原样显示，不要用 Markdown 排版",
       },
       prompt: { type: "string", maxLength: 7500, desc: "image / video / audio：生成提示词" },
       url: { type: "string", maxLength: 2000, desc: "link：网址，必填" },
