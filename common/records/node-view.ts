@@ -126,7 +126,6 @@ export type NodeQuestion = {
   seen?: string;
   with_maker?: boolean;
   with_made_from?: boolean;
-  with_shots?: boolean;
   with_baseline?: boolean;
   with_speakers?: boolean;
   /** What its card would send, had it these settings. */

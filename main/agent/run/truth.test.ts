@@ -177,11 +177,12 @@ describe("the record of a run", () => {
     ["joined it again", "", [submit("f1"), call("video_stitch_clips")]],
     ["joined it too early", "拼好的成片还是旧的", [call("video_stitch_clips"), submit("f1")]],
   ])("tells that a joined film is old: a run has %s", async (_, record, script) => {
-    const nodes = ["f1", "f2", "all"].map((id) => ({ id, type: "video", status: "ready" }));
-    const call = async (tool: string, { id }: { id?: string } = {}) => {
-      const data = tool === "canvas_list_nodes" ? { nodes } : { id, ...(id === "all" && { shots: ["f1"] }) };
-      return { ok: true, error: "", data };
-    };
+    const film = { type: "video", status: "ready" };
+    const nodes = [{ id: "f1" }, { id: "f2" }, { id: "all", shots: ["f1"] }].map((one) => ({
+      ...film,
+      ...one,
+    }));
+    const call = async () => ({ ok: true, error: "", data: { nodes } });
     const tools = [
       paidTool(async ({ prompt }) => done({ node_id: String(prompt) }), { name: "submit_video_node" }),
       paidTool(async () => done({ node_id: "new" }), { name: "video_stitch_clips", sideEffect: "canvas" }),
@@ -193,6 +194,7 @@ describe("the record of a run", () => {
 
   test.each<[string, number, string[], string[], string]>([
     ["another clip in its place", 0, ["f2"], ["f4"], "f1 f4 f3"],
+    ["another clip in its place and one more", 0, ["f2"], ["f4", "f5"], "f1 f4 f3 f5"],
     ["others in the place of all", 0, ["f1", "f2", "f3"], ["f4", "f5", "f6"], "f4 f5 f6"],
     ["two others", 1, ["f2"], ["f4", "f5"], "f4 f5"],
     ["as many others", 1, ["f2"], ["f4", "f5", "f6"], "f4 f5 f6"],
@@ -201,11 +203,13 @@ describe("the record of a run", () => {
     const [, count, changed, filmed, joined] = row;
     const shots: Record<string, string> = { all: "f1 f2 f3", new: joined };
     const ids = ["f1", "f2", "f3", "all", "f4", "f5", "f6", "new"];
-    const nodes = ids.map((id) => ({ id, type: "video", status: "ready" }));
-    const onCanvas = async (tool: string, { id = "" }: { id?: string } = {}) => {
-      const data = tool === "canvas_list_nodes" ? { nodes } : { id, shots: shots[id]?.split(" ") };
-      return { ok: true, error: "", node_id: id, data };
-    };
+    const nodes = ids.map((id) => ({ id, type: "video", status: "ready", shots: shots[id]?.split(" ") }));
+    const onCanvas = async (_: string, { id = "" }: { id?: string } = {}) => ({
+      ok: true,
+      error: "",
+      node_id: id,
+      data: { nodes },
+    });
     const tools = [
       paidTool(async ({ prompt }) => done({ node_id: String(prompt) }), { name: "submit_video_node" }),
       paidTool(async () => done({ node_id: "new" }), { name: "video_stitch_clips", sideEffect: "canvas" }),

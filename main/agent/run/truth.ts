@@ -1,5 +1,5 @@
 import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
-import { type NodeQuestion, type NodeView, nodeIn, nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import { listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import { SUBMITS, workOf } from "./admission";
@@ -138,32 +138,20 @@ const ownCalls = ({ state }: Run) => state.toolCalls.filter(({ ok, isEarlier }) 
 const isJoin = ({ tool }: ToolCallRecord) => tool === "video_stitch_clips";
 const isFilming = ({ tool }: ToolCallRecord) => tool === "submit_video_node";
 
-/** The shots of each film, where it was joined from some. Only what the run has filmed makes a difference to them. */
-async function shotsByFilm(run: Run, nodes: NodeView[]): Promise<Map<string, string[]>> {
-  const films = nodes.filter(({ type, status }) => type === "video" && status === "ready");
-  const shots = new Map<string, string[]>();
-  for (const { id } of ownCalls(run).some(isFilming) ? films : []) {
-    const asked = { id, with_shots: true } satisfies NodeQuestion;
-    const film = nodeIn(await run.context.canvas.call("canvas_get_node", asked).catch(() => undefined));
-    shots.set(id, film?.shots ?? []);
-  }
-  return shots;
-}
-
 /** What was made before its prompt was changed, and not since. A new picture or sound is often another card. */
-function outdatedIn(run: Run, nodes: NodeView[], joined: Map<string, string[]>): string[] {
+function outdatedIn(run: Run, nodes: NodeView[]): string[] {
   const calls = ownCalls(run);
   const typeOf = (id: string) => nodes.find((node) => node.id === id)?.type ?? "";
   const changeOf = (id: string) => calls.findLastIndex((call) => call.rewords && call.node_id === id);
-  const newest = joined.get(calls.findLast(isJoin)?.node_id ?? "") ?? [];
+  const film = calls.findLast(isJoin)?.node_id;
+  const newest = nodes.find(({ id }) => id === film)?.shots ?? [];
   // From a phone no made clip can be replaced on its card: another one takes its place when the film is joined again.
-  const isNewestOf = (film: string[]) =>
-    film.length === newest.length &&
-    (film.some((shot, at) => shot === newest[at]) || film.every((shot) => changeOf(shot) >= 0));
-  const earlier = [...joined.values()].filter(isNewestOf);
+  const isNewestOf = (shots: string[]) =>
+    shots.some((shot, at) => shot === newest[at]) || shots.every((shot) => changeOf(shot) >= 0);
+  const earlier = nodes.flatMap(({ shots }) => (shots && isNewestOf(shots) ? [shots] : []));
   return nodes.flatMap(({ id, type, status }) => {
     const changed = changeOf(id);
-    const successors = earlier.map((film) => newest[film.indexOf(id)]);
+    const successors = earlier.map((shots) => newest[shots.indexOf(id)]);
     const isAnew = (made: string) =>
       made === id || successors.includes(made) || (type !== "video" && typeOf(made) === type);
     const bought = calls.slice(changed).filter(({ sideEffect }) => sideEffect === "cost");
@@ -174,13 +162,13 @@ function outdatedIn(run: Run, nodes: NodeView[], joined: Map<string, string[]>):
 }
 
 /** Whether a film lies there that was joined from one which the run has made anew, and none was joined since. */
-function hasOldJoin(run: Run, joined: Map<string, string[]>): boolean {
+function hasOldJoin(run: Run, nodes: NodeView[]): boolean {
   const calls = ownCalls(run);
   const anew = calls
     .slice(calls.findLastIndex(isJoin) + 1)
     .filter(isFilming)
     .flatMap(idsOf);
-  return [...joined.values()].flat().some((shot) => anew.includes(shot));
+  return nodes.some(({ status, shots }) => status === "ready" && shots?.some((shot) => anew.includes(shot)));
 }
 
 /** The user may have ordered or deleted some of them while the run was still at work. */
@@ -189,12 +177,11 @@ export async function lookAtCards(run: Run) {
   const cards = laidCards(run);
   const hasMade = ({ rewords, tool }: ToolCallRecord) => rewords || tool === "submit_video_node";
   if (cards.size === 0 && !run.state.toolCalls.some(hasMade)) return;
-  const listed = await canvas.call("canvas_list_nodes", {}).catch(() => undefined);
+  const listed = await canvas.call("canvas_list_nodes", { with_shots: true }).catch(() => undefined);
   if (!listed?.ok) return;
   const nodes = nodesIn(listed);
-  const joined = await shotsByFilm(run, nodes);
-  run.outdated = outdatedIn(run, nodes, joined).length;
-  run.hasOldJoin = hasOldJoin(run, joined);
+  run.outdated = outdatedIn(run, nodes).length;
+  run.hasOldJoin = hasOldJoin(run, nodes);
   // On another project they would all be missing.
   const isHome = workspace === (run.input.workspace ?? "");
   run.settledCards = [...cards.keys()].filter((id) => {

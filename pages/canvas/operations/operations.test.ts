@@ -167,8 +167,9 @@ test("a film that is joined from its group tells its shots as one does that an a
   );
   const planned = ensureLongformMaster(canvas, canvas.nodeById(shots[0]!.parentId) as LongNode);
   const joined = write({ kind: "video", src: "b.mp4", joinedFrom: ids(...shots) });
-  const shotsOf = ({ id }: CanvasNode) => run("canvas_get_node", { id, with_shots: true }).data.shots;
-  expect([planned, joined].map(shotsOf)).toEqual([ids(...shots), ids(...shots)]);
+  const { nodes } = run("canvas_list_nodes", { with_shots: true }).data;
+  const shotsOf = ({ id }: CanvasNode) => nodes.find((node: CanvasNode) => node.id === id).shots;
+  expect([planned, joined, shots[0]!].map(shotsOf)).toEqual([ids(...shots), ids(...shots), undefined]);
 });
 
 test("a film that was ordered upright is bought upright, from whichever model", () => {

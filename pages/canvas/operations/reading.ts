@@ -1,4 +1,4 @@
-import { shotsOfFilm } from "../../../common/planning/joined-films";
+import { isJoinedFilm, shotsOfFilm } from "../../../common/planning/joined-films";
 import { statesOf } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
@@ -49,15 +49,19 @@ export function createReading(
   const find = (id: unknown) => canvas.nodeById(String(id ?? "").trim());
 
   /** `as_read`: for whoever is told of "the second picture", which is not the second that was made. */
-  function list({ detail, type, offset, limit, as_read, with_originals }: Fields): ToolResult {
+  function list({ detail, type, offset, limit, as_read, with_originals, with_shots }: Fields): ToolResult {
     const listed = type ? state.nodes.filter((node) => node.type === type) : state.nodes;
     const nodes = as_read ? inReadingOrder(listed) : listed;
     const originals = ({ copyOf }: CanvasNode) => (with_originals ? { copyOf } : {});
+    const shots = (node: CanvasNode) =>
+      with_shots && isJoinedFilm(node)
+        ? { shots: shotsOfFilm(state.nodes, node.id).map(({ id }) => id) }
+        : {};
     const start = Math.max(0, Math.floor(Number(offset)) || 0);
     const end = Number(limit) >= 1 ? start + Math.floor(Number(limit)) : undefined;
     const window = nodes
       .slice(start, end)
-      .map((node) => ({ ...nodeSummary(canvas, node, detail === true), ...originals(node) }));
+      .map((node) => ({ ...nodeSummary(canvas, node, detail === true), ...originals(node), ...shots(node) }));
     return { ok: true, data: { count: nodes.length, nodes: window } };
   }
 
@@ -133,7 +137,6 @@ export function createReading(
       data.isReworded = isReworded(node);
     }
     if (args.with_made_from) data.madeFrom = node.madeFrom;
-    if (args.with_shots) data.shots = shotsOfFilm(state.nodes, node.id).map(({ id }) => id);
     if (args.with_speakers) data.speakers = speakersIn(canvas, node);
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);
