@@ -2,7 +2,16 @@ import { Cron } from "croner";
 import type { ScheduleMode, ScheduleSpec } from "../../common/records/schedules";
 import { isGiven, reasonOf, trimmedText } from "../../common/values";
 
-export const MODES: readonly ScheduleMode[] = ["daily", "weekly", "monthly", "interval", "once", "cron"];
+/** The days on which each mode runs, in a word and in those of cron; the others go by fields of their own. */
+const DAYS: Record<ScheduleMode, { word: string; inCron(schedule: ScheduleSpec): string } | undefined> = {
+  daily: { word: "每天", inCron: () => "* * *" },
+  weekly: { word: "每周", inCron: ({ weekdays }) => `* * ${weekdays.join(",")}` },
+  monthly: { word: "每月", inCron: ({ dayOfMonth }) => `${dayOfMonth} * *` },
+  interval: undefined,
+  once: undefined,
+  cron: undefined,
+};
+export const MODES = Object.keys(DAYS) as ScheduleMode[];
 const CHINA = "Asia/Shanghai";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -46,12 +55,11 @@ export function normalizeSchedule(input: Partial<ScheduleSpec> | undefined): Sch
 }
 
 /** The cron expression of a mode that repeats by the calendar. */
-function expression({ mode, time, weekdays, dayOfMonth, cron }: ScheduleSpec): string {
-  if (mode === "cron") return cron;
-  const [hours, minutes] = time.split(":").map(Number);
-  if (mode === "weekly") return `${minutes} ${hours} * * ${weekdays.join(",")}`;
-  if (mode === "monthly") return `${minutes} ${hours} ${dayOfMonth} * *`;
-  return `${minutes} ${hours} * * *`;
+function expression(schedule: ScheduleSpec): string {
+  const days = DAYS[schedule.mode];
+  if (!days) return schedule.cron;
+  const [hours, minutes] = schedule.time.split(":").map(Number);
+  return `${minutes} ${hours} ${days.inCron(schedule)}`;
 }
 
 /**
@@ -95,13 +103,12 @@ export function runsAWeek(schedule: ScheduleSpec, from: number): number {
   return ((times.length - 1) * 7 * DAY) / (times.at(-1)! - times[0]!);
 }
 
-const DAY_WORDS: Partial<Record<ScheduleMode, string>> = { daily: "每天", weekly: "每周", monthly: "每月" };
 const isWholeWithin = (value: number, max: number) => Number.isInteger(value) && value >= 1 && value <= max;
 
 /** Why the schedule cannot run; empty when it can. `allowPast`: a paused one-time task may be over. */
 export function checkSchedule(schedule: ScheduleSpec, now: number, allowPast = false): string {
   const { mode, time, weekdays, dayOfMonth, intervalMinutes, runAt, cron, timezone } = schedule;
-  const dayWord = DAY_WORDS[mode];
+  const dayWord = DAYS[mode]?.word;
   if (dayWord && !/^([01]\d|2[0-3]):[0-5]\d$/.test(time)) return `${dayWord}执行时间格式无效，请使用 HH:mm`;
   if (mode === "weekly" && weekdays.length === 0) return "请至少选择一天（周日到周六）";
   if (mode === "monthly" && !isWholeWithin(dayOfMonth, 31)) return "每月几号应在 1 到 31 之间";
