@@ -110,6 +110,7 @@ test("a prompt goes on naming its pictures, and all errors come at once with the
 test.each([
   ["the tool", createToolRegistry().catalogText({ include: ["generate_video"] })],
   ["the first refusal", preflightVideoPrompt({ prompt: "她说：“你来了啊”" }).errorText],
+  ["the second", preflightVideoPrompt({ prompt: '<Subject 1> speaks in Chinese: "你来了啊"' }).errorText],
 ])("who writes down a speaker as %s tells it is not refused for that", (_, told) => {
   const speaker = /<Subject N>: [^」]+/.exec(told)?.[0].replace("N", "1");
   expect(check(`${speaker}\n<Subject 1> speaks in Chinese: "你来了啊"`)).toBe("");

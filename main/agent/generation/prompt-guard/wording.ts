@@ -73,7 +73,7 @@ export function checkWording(
       error(
         "R06",
         `台词绑定了 <Subject ${speaker}>，但提示词里没有 [Subject ${speaker}] 的定义`,
-        "补上该角色的 subject 定义，或改成已定义的角色编号",
+        `补上该角色的 subject 定义，或改成已定义的角色编号；${SPEAKER_FORM}`,
       );
     }
   }
