@@ -49,6 +49,9 @@ test("the bar tells that a joined film is old from when a clip, its length or th
   expect(isOld()).toBe(false);
   await run();
   expect(isOld()).toBe(false);
+  // This takes back no first film.
+  canvas.undo();
+  expect(isOld()).toBe(false);
 
   await order(film, shots()[1].id);
   expect(isOld()).toBe(true);

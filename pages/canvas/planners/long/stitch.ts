@@ -160,9 +160,15 @@ function landFilm(
 ) {
   const master = ensureLongformMaster(canvas, group);
   const durationSec = film.durationSec || group.longform.total || 0;
-  const title = masterTitle(durationSec);
-  showResult(canvas, master, { src: film.mediaUrl, mediaKind: "video", model: "", durationSec, title });
-  master.longformMaster = { groupId: group.id, parts };
+  showResult(canvas, master, {
+    src: film.mediaUrl,
+    mediaKind: "video",
+    model: "",
+    durationSec,
+    title: masterTitle(durationSec),
+    // An undo that leaves the film leaves what it was joined from.
+    longformMaster: { groupId: group.id, parts },
+  });
   group.longform.stitchedAt = Date.now();
   const review = longformReview(canvas, group, film);
   if (canvas.page.backgroundToolContext) return;
