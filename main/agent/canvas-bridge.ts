@@ -5,7 +5,7 @@ import type { CanvasAnswer, CanvasCallOptions } from "../base/tools/record";
 import type { MainChannels, Page } from "../channels";
 
 /** What the page does for callers in the main process. */
-const TOOL_ALLOWLIST: readonly string[] = [
+const TOOL_ALLOWLIST = [
   "canvas_list_nodes",
   "canvas_get_node",
   "canvas_write_node",
@@ -20,7 +20,8 @@ const TOOL_ALLOWLIST: readonly string[] = [
   "canvas_panorama_op",
   "image_local_edit",
   "canvas_apply_split_plan",
-];
+] as const;
+export type CanvasOperation = (typeof TOOL_ALLOWLIST)[number];
 
 /** They answer with a node that is new, or new in what it shows. */
 const MAKING = ["canvas_write_node", "canvas_create_panorama", "image_local_edit"];
@@ -137,7 +138,8 @@ export function createCanvasBridge({
     /** Asks the page for an operation. Never rejects. */
     call(tool: string, args: Fields = {}, options: CanvasCallOptions = {}): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
-      if (!TOOL_ALLOWLIST.includes(name)) return Promise.resolve(failure(`未知画布操作 ${name}`));
+      if (!TOOL_ALLOWLIST.some((one) => one === name))
+        return Promise.resolve(failure(`未知画布操作 ${name}`));
       const page = livePage(trimmedIfText(options.workspace), options.page);
       if (!page) return Promise.resolve(failure("画布窗口不可用"));
 

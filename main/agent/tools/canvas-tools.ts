@@ -1,7 +1,14 @@
 import { nodeIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
-import { onCanvas, refusal } from "../../base/tools/answers";
-import { defineTool, type ToolArgs, type ToolContext, type ToolResult } from "../../base/tools/record";
+import { answered, refusal } from "../../base/tools/answers";
+import {
+  type CanvasArgs,
+  defineTool,
+  type ToolArgs,
+  type ToolContext,
+  type ToolResult,
+} from "../../base/tools/record";
+import type { CanvasOperation } from "../canvas-bridge";
 import { whenAllMade } from "../generation/film";
 import { whyUnread } from "../source";
 import type { AgentTool } from "../types";
@@ -10,6 +17,15 @@ import { nodeId, references, title } from "./built-in";
 
 /** A page may take longer than the bridge usually waits; a picture that comes late would be made twice. */
 const DRAWING_TIMEOUT = 60_000;
+
+/** A tool that is one operation of the canvas. */
+const onCanvas =
+  <Tool extends CanvasOperation>(operation: Tool, fallback: string, timeoutMs?: number) =>
+  async (args: CanvasArgs<Tool>, context: ToolContext) => {
+    const answer = await context.canvas.call(operation, args, timeoutMs ? { timeoutMs } : undefined);
+    const nodeId = answer?.node_id ?? answer?.data?.node_id;
+    return answered({ ...answer, node_id: nodeId }, fallback, "node_id");
+  };
 
 const listNodes = onCanvas("canvas_list_nodes", "读取画布失败");
 const writeNode = onCanvas("canvas_write_node", "写入画布失败");

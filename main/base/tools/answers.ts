@@ -1,5 +1,5 @@
 import { asText, fieldsOf } from "../../../common/values";
-import type { CanvasArgs, ToolContext, ToolResult } from "./record";
+import type { ToolResult } from "./record";
 
 export const refusal = (error: string): ToolResult => ({ ok: false, error });
 
@@ -17,12 +17,3 @@ export function answered(given: object | undefined, fallback: string, ...fields:
   }
   return result;
 }
-
-/** A tool that is one operation of the canvas. */
-export const onCanvas =
-  <Tool extends string>(operation: Tool, fallback: string, timeoutMs?: number) =>
-  async (args: CanvasArgs<Tool>, context: ToolContext) => {
-    const answer = await context.canvas.call(operation, args, timeoutMs ? { timeoutMs } : undefined);
-    const nodeId = answer?.node_id ?? answer?.data?.node_id;
-    return answered({ ...answer, node_id: nodeId }, fallback, "node_id");
-  };
