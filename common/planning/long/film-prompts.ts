@@ -11,7 +11,7 @@ const WIRED =
 const MATERIALS = `materials 逐个说明用户接入的图片和声音是什么：拍的或录的是 characters 里的谁，就写那个人物名，不止一个就都写上；${WIRED}；没有接入就写空对象。`;
 /** Of one segment. */
 const PLACES =
-  "places：这一段拍的是哪几张地点图片里的地方，写图片的编号；一段里走过几处就都写上，都不是就写空数组。";
+  "places：这一段拍的是哪几张地点图片里的地方，写图片的编号；一段里走过几处就都写上，在那里拍的特写也算，都不是就写空数组。";
 
 export const LONGFILM_DEFAULT_SHOT_PROMPT =
   "主讲人面对镜头自然讲述，半身中景，机位稳定，背景简洁，柔和的正面光，表情与手势随内容自然变化。";

@@ -60,6 +60,12 @@ test("a shot is sent with the rooms in which it plays, and with all where nobody
   expect(sentWith(street)).toEqual([]);
   const onlyRoom = { characterImages: rooms.slice(0, 1), shots: [shots[0], street] };
   expect(onlyRoom.shots.map((shot) => sentWith(shot, onlyRoom))).toEqual([["客厅"], []]);
+  const closeUp = { ...street, sceneId: "家里" };
+  const atHome = { ...onlyRoom, shots: [{ ...shots[0], sceneId: "家里" }, closeUp] };
+  expect([closeUp, { ...street, sceneId: "街上" }].map((shot) => sentWith(shot, atHome))).toEqual([
+    ["客厅"],
+    [],
+  ]);
 });
 
 test("a text speaks of the shot's own references, and not of those that were left out", () => {

@@ -30,7 +30,7 @@ export interface WiredPictures {
   characterImages: ReferenceRecord[];
 }
 
-type Placed = Pick<LongfilmPlanShot, "prompt" | "places">;
+type Placed = Pick<LongfilmPlanShot, "prompt" | "places" | "sceneId">;
 
 export interface FilmPictures extends WiredPictures {
   /** Of the node on which the film was planned. */
@@ -144,7 +144,11 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     );
   }
   const [here, all] = [placesOf(shot), shots.flatMap(placesOf)];
-  const isOutside = shot.places?.length === 0;
+  // A close-up may name no place, and still play in the only one.
+  const isInScene = shots.some(
+    (one) => shot.sceneId && one.sceneId === shot.sceneId && placesOf(one).length > 0,
+  );
+  const isOutside = shot.places?.length === 0 && (new Set(all).size > 1 || !isInScene);
   /** Else a kitchen would be furnished like the bedroom. */
   const isElsewhere = (one: Slot) =>
     (here.length > 0 || isOutside) &&
