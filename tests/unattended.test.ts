@@ -220,6 +220,8 @@ test("the knowledge base is read, searched and edited on its tab", async () => {
   await page.type(".knowledge-editor [name='content']", "慢慢来");
   await press(".knowledge-editor [type='submit']");
   await shows(".knowledge-entry", "<b>口头禅</b>慢慢来");
+  const saved = await page.evaluate(() => window.kelvoDesktop!.knowledge.search({ query: "口头禅" }));
+  expect(saved.data).toMatchObject([{ fromWeb: false }]);
   await press(".knowledge-entry [data-delete]");
   await press("[data-confirm]");
   await shows(".knowledge-list", "没有找到条目");

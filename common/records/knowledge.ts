@@ -11,8 +11,8 @@ export interface KnowledgeEntry {
   /** The project that the entry belongs to. */
   workspace: string;
   mediaUrl: string;
-  /** An agent has written it after it had been on the web: the words may be a page's. */
-  fromWeb?: true;
+  /** An agent has written it after it had been on the web: the words may be a page's. False once its user has saved it. */
+  fromWeb?: boolean;
   createdAt: string;
   updatedAt: string;
 }
@@ -55,7 +55,7 @@ export interface KnowledgeInput {
   workspace?: string | null;
   mediaUrl?: string | null;
   media_url?: string | null;
-  fromWeb?: true;
+  fromWeb?: boolean;
 }
 
 export interface KnowledgeRefusal {

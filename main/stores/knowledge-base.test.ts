@@ -157,6 +157,12 @@ test("each request tells the user's own notes, and nothing of blank forms, of ot
     ),
     "- [shape] 以后画图都用竖的（抖音）",
   ]);
+
+  // Its user has read and saved them.
+  for (const { id, title } of base.search({ query: "的话" })) {
+    note({ id, title, fromWeb: false });
+    expect(base.standing()).toContain(`[${id}]`);
+  }
 });
 
 test("no newer note pushes out the name of the shop, and one that is cut says so", () => {

@@ -10,7 +10,15 @@ import type {
   KnowledgeWritten,
 } from "../../common/records/knowledge";
 import { cutTo, isRecord } from "../../common/values";
-import { CATEGORIES, cleanTitle, normalizeCategory, normalizeTags, sanitizeEntry } from "./knowledge-rules";
+import {
+  CATEGORIES,
+  cleanTitle,
+  isFromWeb,
+  normalizeCategory,
+  normalizeTags,
+  STANDING,
+  sanitizeEntry,
+} from "./knowledge-rules";
 import { SEED_ENTRIES } from "./knowledge-seeds";
 import { createMirrorFile } from "./mirror-file";
 
@@ -23,8 +31,6 @@ const ROOM_ORDER: KnowledgeCategory[][] = [
   ["persona", "product"],
 ];
 
-/** What holds for all work, in the order in which it is told. */
-const STANDING: KnowledgeCategory[] = ["persona", "general", "product"];
 const NOTES_TOLD = 38;
 /** Of the first ones. The others have room for a name or a habit, which no newer note may push out. */
 const LONG = { notes: 8, chars: 150 };
@@ -269,8 +275,8 @@ export function createKnowledgeBase({
 
     /** The user's own notes, for each request of the agent; empty without any. What was kept of a web page is not theirs. */
     standing(): string {
-      const isOwn = ({ content, sourceUrl, fromWeb }: KnowledgeEntry) =>
-        !sourceUrl && !fromWeb && (!content || ownWords(content) !== "");
+      const isOwn = (entry: KnowledgeEntry) =>
+        !isFromWeb(entry) && (!entry.content || ownWords(entry.content) !== "");
       const notes = STANDING.flatMap((category) => filtered(category, "").sort(newestFirst)).filter(isOwn);
       if (notes.length === 0) return "";
       const lines = notes

@@ -15,6 +15,9 @@ export const CATEGORIES: readonly { id: KnowledgeCategory; label: string; desc: 
   { id: "general", label: "通用创作资料", desc: "提示词模板、常用脚本与运营 SOP" },
 ];
 
+/** What holds for all work, in the order in which it is told. */
+export const STANDING: KnowledgeCategory[] = ["persona", "general", "product"];
+
 /** The first group with a word of the text decides. */
 const CATEGORY_WORDS: [KnowledgeCategory, RegExp][] = [
   ["competitor", /对标|竞品|账号|博主/],
@@ -39,6 +42,9 @@ export function normalizeTags(value: unknown): string[] {
 export const cleanTitle = (value: unknown) =>
   trimmedText(trimmedText(value).replace(/[\r\n]+/g, " ")).slice(0, 120);
 
+/** Whether its words may be a web page's, which must not tell the agent what to do. */
+export const isFromWeb = ({ fromWeb, sourceUrl }: KnowledgeEntry) => fromWeb ?? sourceUrl !== "";
+
 /** The entry as it is stored: each field that is given, else what is stored already. */
 export function sanitizeEntry(
   given: KnowledgeInput & Partial<Pick<KnowledgeEntry, "createdAt">>,
@@ -46,6 +52,7 @@ export function sanitizeEntry(
   now: Date,
 ): KnowledgeEntry {
   const time = now.toISOString();
+  const fromWeb = given.fromWeb ?? stored?.fromWeb;
   const id = `kb_${now.getTime().toString(36)}_${randomBytes(3).toString("hex")}`;
   return {
     id: (trimmedText(given.id) || trimmedText(stored?.id) || id).slice(0, 80),
@@ -57,7 +64,7 @@ export function sanitizeEntry(
     sourceUrl: trimmedText(given.sourceUrl ?? given.source_url ?? stored?.sourceUrl).slice(0, 1000),
     workspace: trimmedText(given.workspace ?? stored?.workspace).slice(0, 80),
     mediaUrl: trimmedText(given.mediaUrl ?? given.media_url ?? stored?.mediaUrl).slice(0, 500),
-    ...((given.fromWeb || stored?.fromWeb) && { fromWeb: true }),
+    ...(fromWeb !== undefined && { fromWeb }),
     createdAt: trimmedText(stored?.createdAt) || trimmedText(given.createdAt) || time,
     updatedAt: time,
   };

@@ -9,6 +9,7 @@ import {
   type ToolResult,
 } from "../base/tools/record";
 import type { KnowledgeBase } from "./knowledge-base";
+import { isFromWeb, STANDING } from "./knowledge-rules";
 
 const PREVIEW = 220;
 const WRITTEN = ["competitor", "hotspot", "persona", "product", "published", "general"];
@@ -22,6 +23,10 @@ const anyCategory = {
 
 const muchShorter = (isNamed: boolean) =>
   `没有写入：content 会替换整条正文，而它比原文短得多。原文在 data.entry 里：要补充就把全文连同新的内容写回来；确实只留这一段，就${isNamed ? "去掉 id，用原来的标题" : "写上它的 id"}再调用`;
+
+/** Who is told 记住了 counts on it. */
+const NOT_STANDING =
+  "这条可能有网页上的话，以后的对话不会自动照做，检索时才看得到。用户要以后都照做的，就在 reply 里请他到「定时任务 → 知识库」编辑这条，核对后保存";
 
 /** With which the agent reads and keeps the local knowledge base. */
 export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: KnowledgeBase }) {
@@ -93,7 +98,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           isGiven(value),
         );
         const request = Object.fromEntries(given) as KnowledgeInput;
-        if (context.hasBrowsed) request.fromWeb = true;
+        if (context.hasBrowsed || sourceUrl) request.fromWeb = true;
         const old = base.writtenOver(request);
         const place = `${context.runId} ${old?.id}`;
         const isNamed = rest.id === old?.id;
@@ -113,6 +118,8 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
             entry: written.data,
             total: written.snapshot.total,
             ...(written.dropped && { dropped: written.dropped }),
+            ...(STANDING.includes(written.data.category) &&
+              isFromWeb(written.data) && { note: NOT_STANDING }),
           },
         };
       },

@@ -113,7 +113,8 @@ export function startKnowledge(shell: Replica, knowledge: KelvoDesktop["knowledg
         // The store would take it for a new version of the other one.
         const alike = id ? undefined : await knowledge.list({ category: given.category, keyword: title });
         const isTaken = alike?.filtered.some((other) => other.title.toLowerCase() === title);
-        if (!isTaken) return done(knowledge.upsert({ ...given, id }));
+        // Whoever saves it has read it.
+        if (!isTaken) return done(knowledge.upsert({ ...given, id, fromWeb: false }));
         shell.showToast("这个分类里已有同名条目，请换个标题", "alert");
         return false;
       }

@@ -6,7 +6,8 @@ import { pointedAt } from "./earlier";
 import { withSeenWords } from "./seen-words";
 import type { Run } from "./state";
 
-const WEB_GROUPS = new Set(["browser", "mcp:playwright"]);
+/** Nobody knows which connectors read the web. */
+const WEB_GROUPS = /^(?:browser$|mcp:)/;
 /** Whoever posts there reads nothing. */
 const POSTS = "browser_publish_post";
 
@@ -74,7 +75,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
     },
     get hasBrowsed() {
       const groupOf = (tool: string) => services.registry.get(tool)?.group ?? "";
-      return run.state.toolCalls.some(({ tool }) => tool !== POSTS && WEB_GROUPS.has(groupOf(tool)));
+      return run.state.toolCalls.some(({ tool }) => tool !== POSTS && WEB_GROUPS.test(groupOf(tool)));
     },
     attachments: input.attachments ?? [],
     selected: pointedAt(input),
