@@ -44,7 +44,7 @@ declare module "../../core/types" {
      * `lines` are those of the shots when it was written, `read` is what its sound says; `isAnother`: it has replaced the
      * reading to which a script's film was cut.
      */
-    longfilmNarration?: OfGroup & { lines?: string; read?: string; isAnother?: boolean };
+    longfilmNarration?: OfGroup & { lines?: string; read?: string; readIn?: string; isAnother?: boolean };
     /** A script, read out before its film was planned. */
     longfilmScriptAudio?: { sourceId: string };
     /** `parts` are those that its film was joined from. */

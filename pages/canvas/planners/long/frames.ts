@@ -50,7 +50,8 @@ function ownTitle(node: CanvasNode, group: CanvasNode | undefined): string | und
 export function installFrames(canvas: Canvas) {
   canvas.hooks.resultLanded.add((node) => {
     node.title = ownTitle(node, canvas.nodeById(node.parentId)) ?? node.title;
-    if (node.longfilmNarration) node.longfilmNarration = { ...node.longfilmNarration, read: node.prompt };
+    if (node.longfilmNarration)
+      node.longfilmNarration = { ...node.longfilmNarration, read: node.prompt, readIn: node.src };
     const copies = canvas.state.nodes.filter(isLongShot).flatMap(({ references }) => references ?? []);
     for (const copy of copies) if (copy.id === copyId(node) && node.src) copy.src = node.src;
     const { longfilmFrame, parentId } = node;

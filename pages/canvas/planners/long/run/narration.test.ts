@@ -28,6 +28,7 @@ async function readOut(own: string) {
   return {
     card,
     shots: shots(),
+    undo: () => canvas.undo(),
     take: (at: number) => edit(canvas, () => removeNodes(canvas, [shots()[at]])),
     /** What is heard from which second on, and what was read out for it. */
     async stitch() {
@@ -78,6 +79,16 @@ test("the changed words of a narration stay when a part is deleted; a line that 
   });
   film.shots[1].longform.dialogue = "烤好了。";
   expect((await film.stitch()).read.slice(1)).toEqual([[DAWN, "烤好了。", CAT].join("\n")]);
+});
+
+test("whoever takes back that they deleted a part and joined the rest hears all lines where their pictures are", async () => {
+  const film = await readOut([DAWN, BREAD, DOOR, CAT].join("\n"));
+  const before = await film.stitch();
+  film.take(1);
+  await film.stitch();
+  film.undo();
+  film.undo();
+  expect((await film.stitch()).heard).toEqual(before.heard);
 });
 
 test("a line that its user has taken out of the narration is not paid for again when its part goes, too", async () => {

@@ -68,9 +68,11 @@ const isLasting = (
   );
 };
 
-/** What is heard on its card, or will be once it is read out. */
-export const wordsRead = (node: CanvasNode): string | undefined =>
-  ((isShotReady(node) && node.longfilmNarration?.read) || node.prompt)?.trim();
+/** What is heard on its card, or will be once it is read out. An undo may have brought an earlier reading back. */
+export function wordsRead(node: CanvasNode): string | undefined {
+  const { read, readIn = node.src } = node.longfilmNarration ?? {};
+  return ((isShotReady(node) && readIn === node.src && read) || node.prompt)?.trim();
+}
 
 /** Whether its card tells other words by now than are heard; what the user has put there says what it says. */
 export function isOldReading(canvas: Canvas, group: LongNode): boolean {
