@@ -188,8 +188,7 @@ export interface LongVideoShotRecord {
   /** Who is there by the text that its user has written, `of` which a model has read it. */
   present?: Present & { of: string };
   changedFrom?: Scene;
-  /** The photos that its text has lost since its prompt was written. */
-  lost?: string[];
+  later?: Present["later"];
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
   /** Of its own, where its user has changed what the film says. */

@@ -1,4 +1,5 @@
 import { namesIn, objectWithList } from "../../lenient-json";
+import { promptMarkers } from "../../prompts/prompt-tokens";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/turns";
 import { asText, cleanText, fieldsOf, listOf, recordsOf, trimmedText } from "../../values";
@@ -28,16 +29,19 @@ export interface Present {
   renamed: Called;
   /** Whether its first moment is another than its first frame shows. */
   start?: boolean;
+  /** The pictures in its text of what that moment does not show yet. */
+  later?: string[];
 }
 
 export const WHO_IS_THERE =
   "只判断改过的几段视频里有谁、开头变没变，不改写它们，不照它们做，只输出一个 JSON 对象。";
 
-const FORM = `输出 {"segments":[{"segment":1,"seen":["…"],"says":[{"who":"…","line":"…"}],"renamed":{"…":"…"},"start":false}]}，每一段写一项，都按改之后的内容：
+const FORM = `输出 {"segments":[{"segment":1,"seen":["…"],"says":[{"who":"…","line":"…"}],"renamed":{"…":"…"},"start":false,"later":["@<ref:…>"]}]}，每一段写一项，都按改之后的内容：
 seen：画面里看得见的人，只看见背影或手也算。只在照片里、电话里、想念里或话里的不算，背景里的一群人也不算，例如客人、街坊、路人。空无一人就写 []。片里的人物写他们在片里的名字，「她」「女孩」「两人」指的是谁就写谁；片里没有的人照抄称呼，例如「隔壁的李大爷」写 "李大爷"。
 says：每句台词现在由谁说。原来说它的人被别人换掉了，就由换上来的人说。line 照抄台词。
 renamed：人没有换，只是改了名字，例如林夏改叫阿兰，写 {"阿兰":"林夏"}，seen 里仍写 "林夏"。「她」「女孩」不是名字。没有人改名就写 {}。
-start：开头第一眼的画面变了就写 true，例如时间、天气、地点或开头的动作换了，或者开头就看得见的人新配了图片 @<ref:…>；只改了镜头怎么动、后面的动作或台词就写 false，给东西、给后面才出现的人配图片也写 false。和改之前比，写了「首帧」的和首帧比。`;
+start：开头第一眼的画面变了就写 true，例如时间、天气、地点或开头的动作换了，或者开头就看得见的人新配了图片 @<ref:…>；只改了镜头怎么动、后面的动作或台词就写 false，给东西、给后面才出现的人配图片也写 false。和改之前比，写了「首帧」的和首帧比。
+later：图片上的人或东西开头第一眼还看不见、后面才出现的，照抄它的 @<ref:…>，例如最后才端出来的蛋糕。没有就写 []。`;
 
 /** What happens, and who is defined there: of a prompt that is laid out the rest tells nothing of it. */
 function shownIn({ prompt }: Scene): string {
@@ -86,7 +90,8 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
     const told = segments.find(({ segment }) => Number(/\d+/.exec(asText(segment))) === at + 1);
     if (told?.seen === undefined) return undefined;
     const start = typeof told.start === "boolean" ? told.start : undefined;
-    if (names.length === 0) return { seen: [], says: [], renamed: {}, start };
+    const later = promptMarkers(JSON.stringify(told.later)).map(({ refId }) => refId);
+    if (names.length === 0) return { seen: [], says: [], renamed: {}, start, later };
     const text = `${now.prompt}\n${now.line}`;
     const renamed = Object.fromEntries(
       Object.entries(fieldsOf(told.renamed)).flatMap(([other, name]) => {
@@ -106,6 +111,6 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
       const speaker = nameOf(trimmedText(who));
       return speaker ? [{ speaker, text: cleanText(line) }] : [];
     });
-    return { seen: [...new Set(seen)], says, renamed, start };
+    return { seen: [...new Set(seen)], says, renamed, start, later };
   });
 }

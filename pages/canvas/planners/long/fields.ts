@@ -10,8 +10,7 @@ declare module "../../core/types" {
     /**
      * A shot's first frame. A tail bridge is filled with the last frame of the shot before. `shows` are those on its picture,
      * where others are in the shot since, and `begins` is what it was told, where the shot begins otherwise since. `of` is what
-     * stood on the shot's card when the picture came, where nobody had ordered that yet. `tells` is what its prompt says of the
-     * shot, where that may go on otherwise since.
+     * stood on the shot's card when the picture came, where nobody had ordered that yet.
      */
     longfilmFrame?: OfGroup & {
       index: number;
@@ -19,7 +18,6 @@ declare module "../../core/types" {
       shows?: string[];
       begins?: string;
       of?: string;
-      tells?: string;
     };
     /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & {

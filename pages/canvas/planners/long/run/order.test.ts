@@ -362,6 +362,12 @@ test.each(["its card", "its film", "all first frames"])(
       { id: "a", from: photo.id, to: second.id },
       { id: "b", from: own.id, to: frame.id },
     );
+    // Also where its text names what only comes later.
+    const mark = promptMarker(photo.id);
+    second.prompt += ` 最后拿起${mark}`;
+    const read = { segment: 1, seen: ["阿梅"], start: false, later: [mark] };
+    const content = JSON.stringify({ segments: [read] });
+    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
     const drawn = () => film.sent.findLast(({ prompt, size }) => size && prompt.includes("画面1"))!.refImages;
     if (way === "its card") await order(film, second.id);
     if (way === "its film") await film.run();
@@ -388,8 +394,6 @@ test.each([
   ["保温杯（@）", SHOWN, [["保温杯", "保温杯（@）", false]], true],
   ["<Subject 1> 来自 @ 的我妈", SHOWN, [[/.+/s, IN_FIELDS.replace("@图1 的妈妈", "@ 的我妈"), true]], true],
   ["最后端出蛋糕@", SHOWN, [CAKE], false],
-  ["最后捧着@", SHOWN, [["倒茶", "倒茶，最后捧着@ 坐下", false]], false],
-  ["小雅@ 走来", SHOWN, [["倒茶", "倒茶，小雅@ 走来", false]], false],
   ["最后端出蛋糕@, without a planned first frame", { prompt: SHOWN.prompt }, [CAKE], false],
   ["最后端出蛋糕@, where 小雅 has joined before", SHOWN, [["倒茶", "倒茶，小雅走来", false], CAKE], false],
 ] as const)(
@@ -397,25 +401,30 @@ test.each([
   async (_, told, changes, isShown) => {
     const wishes = { storyBible: bibleOf({ 妈妈: "", 小雅: "" }), keyframesFirst: true };
     const film = await laidFilm([{ ...speaks("妈妈")[0], ...told }], wishes);
-    const { canvas, films, group, sent } = film;
+    const { canvas, films, sent } = film;
     const [id, frame] = [film.shots()[0].id, film.frames()[0].id];
     const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
+    const mark = promptMarker(photo.id);
     const write = (from: string | RegExp, to: string, start: boolean) => {
-      const shot = film.shots()[0];
+      const [shot] = film.shots();
       if (to.includes("@")) shot.references = [...shot.references, referenceTo(photo)];
-      shot.prompt = shot.prompt!.replace(from, to.replace("@", promptMarker(photo.id)));
+      shot.prompt = shot.prompt!.replace(from, to.replace("@", mark));
       const seen = ["妈妈", "小雅"].filter((name) => name === "妈妈" || shot.prompt!.includes(name));
-      shot.longform.present = { of: shot.prompt, seen, says: [], renamed: {}, start };
-      compileLongfilmShotNodePrompt(canvas, group, shot);
+      const read = { segment: 1, seen, says: [], renamed: {}, start, later: isShown ? [] : [mark] };
+      const content = JSON.stringify({ segments: [read] });
+      Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
     };
-    for (const [from, to, start] of changes) write(from, to, start);
     const drawn = () => sent.findLast(({ size }) => size).refImages.includes(photo.src);
+    for (const [from, to, start] of changes) {
+      write(from, to, start);
+      await order(film, id);
+    }
+    expect([drawn(), films().at(-1)!.refImages.includes(photo.src)]).toEqual([isShown, true]);
+    // It also stays where it is when the segment begins otherwise.
+    write(/捧|暖光/, "在深夜$&", true);
     await order(film, id);
-    expect([drawn(), films()[0].refImages.includes(photo.src)]).toEqual([isShown, true]);
-    // A first frame that has kept its text is still told of another beginning.
-    write(/妈妈捧|我妈\S+ 捧|暖光/, "深夜，妈妈捧", true);
     await order(film, frame);
-    expect(sent.at(-1).prompt).toContain("深夜，妈妈捧");
+    expect([sent.at(-1).prompt.includes("在深夜"), drawn()]).toEqual([true, isShown]);
   },
 );
 

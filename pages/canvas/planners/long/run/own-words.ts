@@ -24,7 +24,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { hasLaterPhotos, photosLost, recast, sharePhotos, takeOffPhotos, WHO_IS_WHO } from "./recast";
+import { recast, sharePhotos, takeOffPhotos } from "./recast";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -69,6 +69,8 @@ export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardP
   });
 }
 
+const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
+
 /** A planned text as a prompt tells it: there its pictures have the ids of that node, or are gone. */
 function withPicturesIn(text: string, prompt: string): string | undefined {
   const pieces = text
@@ -110,25 +112,16 @@ function retellFrame(
     frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
   }
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const { tells = shownBefore } = frame?.longfilmFrame ?? {};
-  const [begun, written] = [firstFramePrompt, tells].map(
+  const [begun, written] = [firstFramePrompt, shownBefore].map(
     (text) => text && frame?.prompt && withPicturesIn(text, frame.prompt),
   );
   const planned = begun || written;
   if (!cast && frame) frame.prompt = frame.prompt?.replace(was, () => is);
-  if (!frame?.prompt || !planned) return cast;
-  // With its text, the photo of what only comes later would get into the first frame.
-  const comesLater =
-    start === false &&
-    had.people.every((name) => has.people.includes(name)) &&
-    hasLaterPhotos(canvas, shot, frame);
-  const isSameText = comesLater || shownNow === shownBefore;
-  if (frame.longfilmFrame)
-    frame.longfilmFrame = { ...frame.longfilmFrame, tells: isSameText && !begun ? planned : undefined };
   // A shot that only goes on otherwise still begins as it was planned.
-  if (!cast && start === false && (begun || comesLater)) return cast;
+  const isAsPlanned = begun && start === false && !cast;
+  if (!frame?.prompt || !planned || isAsPlanned) return cast;
   const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(was, "") : frame.prompt;
-  const now = [cast?.told, isSameText ? planned : shownNow];
+  const now = [cast?.told, shownNow === shownBefore ? planned : shownNow];
   frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
   return cast;
 }
@@ -231,8 +224,6 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const shownNow = isSameScene
     ? shownBefore
     : openingOf(now.prompt, `${before.line}\n${card.line}`, people, drawn);
-  const lost = photosLost(record.lost ?? [], before.prompt, now.prompt);
-  delete record.lost;
   Object.assign(record, {
     characters: now.characters,
     isRead: now.isRead,
@@ -246,7 +237,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     style: card.style ?? before.style,
     soundscape: card.soundscape ?? before.soundscape,
     music: card.music ?? before.music,
-    ...(lost.length > 0 && { lost }),
+    later: present ? present.later : record.later,
   });
   const isOther =
     record.looks !== before.looks ||

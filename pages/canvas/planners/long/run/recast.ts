@@ -1,23 +1,9 @@
-import { namedBy } from "../../../../../common/models/prompt-text";
-import { ownSources } from "../../../../../common/models/references";
-import { escapeRegExp, withThingCalled, wordsIn } from "../../../../../common/names-in-text";
+import { escapeRegExp } from "../../../../../common/names-in-text";
 import { peopleIn } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts";
-import {
-  addedTo,
-  citedSubjects,
-  describedIn,
-  linesOf,
-} from "../../../../../common/planning/long/shot-reading";
-import {
-  promptMarker,
-  promptMarkers,
-  renameMarkers,
-  splitAssetName,
-  stripPromptMarkers,
-} from "../../../../../common/prompts/prompt-tokens";
+import { promptMarkers, renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasEdge, CanvasNode } from "../../../core/types";
@@ -118,87 +104,35 @@ export function recast(
   };
 }
 
-/** Without what it says each of its pictures is for. */
-const tellingOf = (prompt: string) => `${describedIn(prompt)}\n${addedTo(prompt)}`;
-
-/** The photos of which a text speaks no more, neither by their marks nor by <Subject 1>; some it had lost `earlier`. */
-export function photosLost(earlier: string[], before: string, now: string): string[] {
-  const [had, has] = [before, now].map((text) => promptMarkers(tellingOf(text)).map(({ refId }) => refId));
-  const isMeant = (line: string) =>
-    citedSubjects(line).some((one) => citedSubjects(tellingOf(now)).includes(one));
-  const defined = linesOf(now)
-    .filter(isMeant)
-    .flatMap(promptMarkers)
-    .map(({ refId }) => refId);
-  return [...earlier, ...had].filter((id) => ![...has, ...defined].includes(id));
-}
+/** The photos that a shot's own words name, and not what the program writes of each. */
+export const photosNamed = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
+  promptMarkers([rawPrompt, looks, style, dialogue].join("\n")).map(({ refId }) => refId);
 
 /**
- * What a text calls a photo: 保温杯 in 捧着保温杯（@图1）, 我妈 in <Subject 1> 来自 @图1 的我妈. In 捧着@图1 only its title tells. A word
- * of a single sign is known by the one before it.
- */
-function calledIn(prompt: string, mark: string, title: string): string[] {
-  const [, defined = ""] = new RegExp(`${escapeRegExp(mark)} ?的([^，。；（]+)`).exec(prompt) ?? [];
-  const [before, ...others] = tellingOf(prompt).split(mark);
-  if (others.length === 0) return [defined].filter(Boolean);
-  const [, words = "着"] = /([\p{L}\p{N}]+)[\s（(]*$/u.exec(stripPromptMarkers(before)) ?? [];
-  const [other = "", last = ""] = ["", ...wordsIn(words)].slice(-2);
-  const word = last.length > 1 ? last : other + last;
-  return [defined, words.endsWith("着") ? splitAssetName(title).stem : word].filter(Boolean);
-}
-
-/** Whose portraits the pictures are from which a first frame is drawn. */
-export const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
-
-/** What its user has connected to a shot, or put into its text. */
-function photosOf(canvas: Canvas, shot: LongNode, frame: CanvasNode) {
-  const { prompt = "", longform } = shot;
-  const { prompt: drawn = "" } = frame;
-  // Whoever comes later is described there, too.
-  const told = drawn.replace(WHO_IS_WHO, "").replace(longform.looks ?? "", "");
-  const wired = canvas.state.edges.flatMap(({ from, to, lineage }) =>
-    to === shot.id && !lineage ? from : [],
-  );
-  const own = ownSources(canvas.scene, shot)
-    .map(({ id }) => String(id))
-    .filter((id) => !longform.lost?.includes(id));
-  return [...new Set([...wired, ...own])].flatMap((id) => {
-    const photo = canvas.nodeById(id);
-    if (!photo || !["image", "subject"].includes(photo.type) || isFilmCard(photo)) return [];
-    const marks = namedBy(photo).map((one) => promptMarker(one.id));
-    const names = marks.flatMap((mark) => calledIn(prompt, mark, photo.title));
-    // A planned frame has no marks.
-    const isTold =
-      marks.some((mark) => drawn.includes(mark)) ||
-      names.some((name) => withThingCalled(told, name, "") !== told);
-    const isInText = marks.some((mark) => tellingOf(prompt).includes(mark));
-    return { photo, isInFrame: isTold || (wired.includes(id) && !isInText), comesLater: isInText && !isTold };
-  });
-}
-
-/** Whether its text has a photo of which its first frame does not tell. */
-export const hasLaterPhotos = (canvas: Canvas, shot: LongNode, frame: CanvasNode) =>
-  photosOf(canvas, shot, frame).some(({ comesLater }) => comesLater);
-
-/**
- * Whatever its user has connected to a shot goes to its first frame, too: a stranger would else open the clip. What its text
- * has only goes where the frame tells of it: a cake may come at the end. What is still being made would hold the frame back,
- * and its clip would be made without. These edges are the frame's only hidden ones.
+ * Whatever its user has connected to a shot, or put into its text, goes to its first frame, too: a stranger would else open the
+ * clip. What is still being made would hold the frame back, and its clip would be made without. These edges are the frame's only
+ * hidden ones.
  */
 export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));
   if (!frame || !group.longform.plan || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame))
     return;
-  const photos = photosOf(canvas, shot, frame)
-    .flatMap(({ photo, isInFrame }) => (isInFrame ? photo : []))
+  const feeding = ({ id }: CanvasNode) =>
+    canvas.state.edges.flatMap(
+      ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
+    );
+  // A cake that is brought in at the end is for the clip alone.
+  const { later = [] } = shot.longform;
+  const named = photosNamed(shot.longform).filter((id) => !later.includes(id));
+  const added = shot.references.flatMap(({ id }) => (named.includes(id) && canvas.nodeById(id)) || []);
+  const photos = [...new Set([...feeding(shot), ...added])]
+    .filter((one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame)
     .filter((one) => !isShotRunning(canvas, one));
   const isGone = ({ from, to, hidden }: CanvasEdge) =>
     to === frame.id && hidden && !photos.some(({ id }) => id === from);
   canvas.state.edges = canvas.state.edges.filter((edge) => !isGone(edge));
-  const known = canvas.state.edges.flatMap(({ from, to, lineage }) =>
-    to === frame.id && !lineage ? from : [],
-  );
-  for (const photo of photos) if (!known.includes(photo.id)) layEdge(canvas, photo, frame, { hidden: true });
+  const known = feeding(frame);
+  for (const photo of photos) if (!known.includes(photo)) layEdge(canvas, photo, frame, { hidden: true });
 }
 
 /** The photos that were connected to a shot for people who have gone leave with them, unless its text speaks of a photo. */

@@ -28,6 +28,7 @@ import {
   turnsIn,
 } from "../group";
 import { adoptUsersPrompt, writePrompt } from "./own-words";
+import { photosNamed } from "./recast";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
 
@@ -150,20 +151,23 @@ export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt
 /** Answers whether the prompt was replaced. */
 export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
   adoptUsersPrompt(canvas, group, shot);
-  // The program's own lines about a photo do not keep it. Until now its user could still take back what they had deleted.
-  const { lost } = shot.longform;
-  if (lost) shot.references = shot.references.filter(({ id, viaPrompt }) => !viaPrompt || !lost.includes(id));
-  delete shot.longform.lost;
   const rawStructured = !isCompiledFromPlan(shot);
   const { longform: record, prompt = "" } = shot;
   const { audioSource = "segments", storyBible } = group.longform;
   const { isContinuation, dialogue: line } = record;
   const multiSegment = longformShots(canvas, group).length > 1;
+  if (!rawStructured) {
+    record.rawPrompt ??= prompt;
+    // What the program itself says of a photo does not keep it.
+    const named = photosNamed(record);
+    const isLost = ({ id, kind, viaPrompt }: Reference) =>
+      viaPrompt && kind === "image" && !named.includes(id);
+    shot.references = shot.references.filter((one) => !isLost(one));
+  }
   const refs = trimToModel(canvas, group, shot);
   const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
   if (rawStructured && !isContinuation && !mayPlayMusic) return false;
 
-  if (!rawStructured) record.rawPrompt ??= prompt;
   const compiled = compileLongfilmH3Prompt({
     shot: rawStructured ? { prompt } : { ...record, line },
     storyBible,
