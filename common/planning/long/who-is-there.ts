@@ -79,7 +79,8 @@ export function questionOf(people: { name: string; appearance: string }[], chang
   });
   const going = changed.flatMap(({ goesOn }, at) => (goesOn ? at + 1 : [])).join("、");
   const note =
-    going && `第 ${going} 段接着上一段的结尾演：开头只换了动作也写 false，换了时间、天气或地点仍写 true。`;
+    going &&
+    `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 false，换了时间、天气或地点仍写 true。`;
   return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM + note].join("\n\n");
 }
 

@@ -373,7 +373,7 @@ test("a segment that goes on from another is asked about until that one is made 
   expect(await order(laid, shots()[2].id)).toBe("");
   // Whoever acts otherwise there would else be told to pay for the one before.
   const isToldSo = asked.map((message) =>
-    message.includes("第 1 段接着上一段的结尾演：开头只换了动作也写 false"),
+    message.includes("第 1 段接着上一段的结尾演：开头只换了动作或配了图片也写 false"),
   );
   expect(isToldSo).toEqual([true, true, true, false]);
 });
