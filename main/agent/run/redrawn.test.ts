@@ -7,8 +7,9 @@ import { executeToolBatch } from "./tool-batch";
 const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
 
 test.each([
-  [{}, "要在节点上重新生成", 1],
-  [{ unattended: true, channelContext }, "另建一个", 0],
+  [{}, /要在节点上重新生成/, 1],
+  // Whoever only wants to see the picture buys nothing: one sentence, so its condition holds for all of it.
+  [{ unattended: true, channelContext }, /他要成片，[^。]*直接提交[^。]*另建一个/, 0],
 ])(
   "whose film gets another first frame has it ordered as they can, and on the phone whole: %j",
   async (input, told, bought) => {
@@ -33,7 +34,7 @@ test.each([
     } as const;
     const run = testRun({ tools: [tool], input, services: { canvas: { call } } as object });
     await passPicturesOn(run, new Map([["old", "new"]]));
-    expect(messageText(run.conversation.at(-1)!)).toContain(told);
+    expect(messageText(run.conversation.at(-1)!)).toMatch(told);
     const order = { tool: "submit_video_node", args: { node_id: "one" } };
     const [{ result }] = await executeToolBatch(run, [order], { thought: "" });
     expect(submit).toHaveBeenCalledTimes(bought);
