@@ -39,8 +39,8 @@ declare module "../../core/types" {
       refNodeId?: string;
     };
     /**
-     * `lines` are those of the shots when it was written, `read` is what its sound says; `isAnother`: it has replaced the
-     * reading to which a script's film was cut.
+     * `lines` are those of the shots when it was written, `read` is what its sound `readIn` says; `isAnother`:
+     * it has replaced the reading to which a script's film was cut.
      */
     longfilmNarration?: OfGroup & { lines?: string; read?: string; readIn?: string; isAnother?: boolean };
     /** A script, read out before its film was planned. */

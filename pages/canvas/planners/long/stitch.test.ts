@@ -28,9 +28,9 @@ test("whoever has put a clip into a film's frame hears that it is not joined; a 
   put("还没出片", { src: "", status: "empty" });
   canvas.nodeById(group.longform.masterId)!.parentId = group.id;
   expect(await told()).toMatch(/分段无可用音轨，只出画面$/);
-  put("片尾字幕", { imported: true });
+  put("第 1 段 · 0:00.0→0:10.0 副本");
   put("海边空镜");
-  expect(await told()).toMatch(/ · 「片尾字幕」「海边空镜」不是分段，没有拼进去$/);
+  expect(await told()).toMatch(/ · 「第 1 段 · 0:00.0→0:10.0 副本」「海边空镜」不是分段，没有拼进去$/);
 });
 
 test("the bar tells that a joined film is old from when a clip, its length or the narration changes until it is joined anew", async () => {

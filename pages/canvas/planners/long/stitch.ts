@@ -8,7 +8,6 @@ import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
-import { shortTitle } from "../../video-tools/jobs";
 import { asOneStep, groupWorkOf, holdGroup } from "../group-work";
 import { videoToolsOf } from "../plan/source";
 import { isShotReady } from "../shot-runs";
@@ -139,7 +138,7 @@ function leftOut(canvas: Canvas, group: LongNode): string {
   const isJoined = (node: CanvasNode) => shotsOfFilm(nodes, node.id).some(({ id }) => own.has(id));
   return children
     .filter((node) => node.type === "video" && !node.longform && isShotReady(node))
-    .flatMap((node) => (isSource(node) || isJoined(node) ? [] : `「${shortTitle(node)}」`))
+    .flatMap((node) => (isSource(node) || isJoined(node) ? [] : `「${node.title}」`))
     .join("");
 }
 
