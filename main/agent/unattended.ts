@@ -14,11 +14,11 @@ export const FILMS_FOLLOW =
   "视频节点建好后，程序会自动提交生成并拼成一部，不要自己提交，也不要让用户去点生成。";
 
 /**
- * How a film is ordered from a phone, where nobody presses anything on its cards; empty elsewhere, and for a drama, which has
- * its own way. Of parts that are submitted one by one the limit may leave half a film.
+ * How a film is ordered from a phone, where nobody presses anything on its cards; empty elsewhere, and for what belongs to a
+ * `drama`, which has its own way. Of parts that are submitted one by one the limit may leave half a film.
  */
-export const ordersInChat = ({ channelContext, xijuGuard }: ChatOrigin & { xijuGuard?: unknown }) =>
-  channelContext && !xijuGuard
+export const ordersInChat = ({ channelContext }: ChatOrigin, drama: unknown) =>
+  channelContext && !drama
     ? "。这位用户在聊天里，点不到画布：他要成片，就先把各段都建好，再由你用 submit_video_node 一起提交"
     : "";
 

@@ -200,6 +200,8 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   const { title, seconds } = wish;
   const { warning } = checked;
   const place = placeInFilm(args, checked.lines);
+  const storyboard = options.xijuGuard?.storyboardOf?.(args);
+  const inChat = ordersInChat(options, storyboard);
   const find = () =>
     isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
@@ -212,7 +214,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     const { segment_group, isReworded } = waiting;
     const words = isReworded ? USERS_WORDS : RENEWED;
     const own = isTransfer || (isLeft && !isReworded) ? WAITING : `${WAITING}。${words}`;
-    const next_step = own + ordersInChat(options);
+    const next_step = own + inChat;
     // The card's own length was not looked at.
     const told = given.seconds && warning;
     const data = { title, awaiting_user: true, reused: true, segment_group, next_step, warning: told };
@@ -223,7 +225,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     ...wish,
     modelId: args.modelId ?? "",
     reference_node_ids: references,
-    storyboard: options.xijuGuard?.storyboardOf?.(args),
+    storyboard,
     ...place,
   });
   if (!answer.ok || !answer.node_id) return refusal(answer.error || "无法在画布上创建视频节点");
@@ -233,7 +235,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     seconds,
     references: answer.data?.references ?? 0,
     segment_group: answer.data?.segment_group,
-    next_step: PLACED + ordersInChat(options),
+    next_step: PLACED + inChat,
     warning,
   };
   return { ok: true, title, node_id: answer.node_id, data };

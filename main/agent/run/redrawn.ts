@@ -24,7 +24,7 @@ export async function passPicturesOn(
   isOthers = (_clip: string) => false,
 ) {
   const titles: string[] = [];
-  const inChat = ordersInChat(run.context);
+  const inChat = ordersInChat(run.context, run.context.xijuGuard);
   for (const { id, title = id, status, prompt = "", upstream = [] } of await videosOn(run)) {
     if (isOthers(id)) continue;
     const sources = upstream.map((source) => source.id);
