@@ -213,10 +213,7 @@ export const canvasTools: AgentTool[] = [
       },
       from_id: { type: "string", desc: "connect / disconnect：起点节点" },
       to_id: { type: "string", desc: "connect / disconnect：终点节点" },
-      node_id: {
-        type: "string",
-        desc: "delete / duplicate / rename：一个节点；undo：要放回的已删节点，写标题或 id，只放回它，后来的改动都留着",
-      },
+      node_id: { type: "string", desc: "delete / duplicate / rename：一个节点" },
       node_ids: {
         type: "array",
         items: "string",

@@ -53,10 +53,6 @@ declare module "./canvas" {
     heldNode(id: string): CanvasNode | undefined;
     undo(): void;
     redo(): void;
-    /** What was removed and can come back, the latest last. */
-    removedNodes(): CanvasNode[];
-    /** Takes back what has removed this node, and nothing that came later. */
-    bringBack(id: string): void;
     /** Takes back without a trace what was recorded after a step. */
     dropStepsAfter(last: Step | undefined): void;
   }
@@ -321,14 +317,9 @@ export function installHistory(canvas: Canvas) {
       (node) => isAwaited(node) && changes.some(({ nodes }) => changeOfNode(nodes, node.id) !== undefined),
     );
 
-  const removedIn = ({ changes }: Step) =>
-    changes
-      .flatMap(({ nodes }) => (nodes?.kind === "list" ? nodes.gone : []))
-      .map(({ item }) => item as unknown as CanvasNode);
-
-  function move(from: Step[], to: Step[], isUndo = false, isMeant = (_step: Step) => true) {
+  function move(from: Step[], to: Step[], isUndo = false) {
     closeStep();
-    for (const step of from.filter(isMeant).toReversed()) {
+    for (const step of from.toReversed()) {
       const refusal = step.refusal?.();
       if (refusal) return canvas.toast(refusal, "alert");
       const hasChanged = takeBack(step, isUndo);
@@ -376,14 +367,14 @@ export function installHistory(canvas: Canvas) {
         work,
       ),
     heldNode(id) {
-      const removed = [...page.history, ...page.future].flatMap(removedIn);
-      return canvas.nodeById(id) ?? removed.findLast((node) => node.id === id);
+      const changes = [...page.history, ...page.future].flatMap((step) => step.changes);
+      const gone = changes.flatMap(({ nodes }) => (nodes?.kind === "list" ? nodes.gone : []));
+      return (
+        canvas.nodeById(id) ?? (gone.findLast(({ item }) => item.id === id)?.item as CanvasNode | undefined)
+      );
     },
     undo: () => move(page.history, page.future, true),
     redo: () => move(page.future, page.history),
-    removedNodes: () => page.history.flatMap(removedIn).filter(({ id }) => !canvas.nodeById(id)),
-    bringBack: (id) =>
-      move(page.history, page.future, true, (step) => removedIn(step).some((node) => node.id === id)),
     dropStepsAfter(last) {
       closeStep();
       const steps = page.history.splice(last ? page.history.lastIndexOf(last) + 1 : 0);

@@ -112,17 +112,7 @@ export function installGraphTool(canvas: Canvas) {
       return { ok: true, node_id: id, data: { id, title: text } };
     },
 
-    undo({ node_id }) {
-      const wanted = idOf(node_id).trim();
-      if (!wanted || canvas.nodeById(wanted)) return step(canvas.undo, "没有撤销任何内容");
-      // What its user has made since, and may have paid for, stays.
-      const removed = canvas.removedNodes();
-      const node = removed.findLast(({ id, title }) => id === wanted || title === wanted);
-      const others = removed.slice(-12).map(({ id, title }) => `「${title}」${id}`);
-      return node
-        ? step(() => canvas.bringBack(node.id), "没有撤销任何内容")
-        : refuse(`没有撤销：删掉的节点里没有「${wanted}」，能放回的有：${others.join("、") || "无"}`);
-    },
+    undo: () => step(canvas.undo, "没有撤销任何内容"),
     redo: () => step(canvas.redo, "没有重做任何内容"),
   };
 

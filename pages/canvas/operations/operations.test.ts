@@ -660,19 +660,6 @@ test("an agent hears what an undo took back, which may be the user's last step",
   expect(graph("undo")).toEqual({ ok: false, error: "没有撤销任何内容" });
 });
 
-test("a picture that was deleted comes back alone, and what was made since stays", () => {
-  const cat = image("猫", { status: "ready", src: "cat.png" });
-  graph("delete", { node_id: cat.id });
-  const poster = image("海报", { status: "ready", src: "poster.png" });
-  const refused = graph("undo", { node_id: "小猫" });
-  expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(`「猫」${cat.id}`) });
-  expect(graph("undo", { node_id: "猫" }).data).toMatchObject({ came_back: [{ id: cat.id }], went: [] });
-  expect(canvas.nodeById(cat.id)?.src).toBe("cat.png");
-  expect(canvas.nodeById(poster.id)?.src).toBe("poster.png");
-  // The next one takes back the newest step again.
-  expect(graph("undo").data.went).toMatchObject([{ id: poster.id }]);
-});
-
 test("an agent rewrites texts and tables in place, and hears when there is nothing to rewrite", () => {
   const text = note("旧的");
   const table = write({ kind: "table", columns: ["镜号", "台词"], rows: [["1", "早"]] });
