@@ -8,8 +8,8 @@ const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextTo
 
 test.each([
   [{}, /要在节点上重新生成/, 1],
-  // Whoever only wants to see the picture buys nothing: one sentence, so its condition holds for all of it.
-  [{ unattended: true, channelContext }, /他要成片，[^。]*直接提交[^。]*另建一个/, 0],
+  // One sentence: whoever only wants to see the picture buys nothing. In no group each part would speak in another voice.
+  [{ unattended: true, channelContext }, /他要成片，[^。]*直接提交[^。]*segment_group[^。]*另建一个/, 0],
 ])(
   "whose film gets another first frame has it ordered as they can, and on the phone whole: %j",
   async (input, told, bought) => {

@@ -47,7 +47,7 @@ export async function passPicturesOn(
     if (inChat && status === "empty") run.state.toolCalls.at(-1)!.laid = "video";
   }
   const anew = inChat
-    ? `${inChat}：还没有出片的节点直接提交；已有成片的换不掉，也不用改，照它的提示词和参考另建一个，字改在新的里。`
+    ? `${inChat}：还没有出片的节点直接提交；已有成片的换不掉，也不用改，照它的提示词、参考、segment_group 和 segment_index 另建一个，字改在新的里。`
     : "，要在节点上重新生成：请在回复里告诉用户。";
   const notes = [
     titles.length > 0 &&
