@@ -169,7 +169,9 @@ export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNod
   if (shows) {
     const missing = peopleSeen(group, shot).filter((name) => !shows.includes(name));
     const lacks = missing.length > 0 ? `，没有${missing.join("、")}` : "";
-    return told("人", `是${shows.join("、") || "空镜"}${lacks}`);
+    // Whom only a photo shows has no other name.
+    const titleOf = (id: string) => `「${canvas.nodeById(id)?.title ?? "图片"}」`;
+    return told("人", replaceMarkers(`是${shows.join("、") || "空镜"}${lacks}`, titleOf));
   }
   const photos = photosSince(canvas, from);
   const changes = [showsOldStart(shot, from) && "还是改之前的样子", photos && `没有${photos}`].filter(

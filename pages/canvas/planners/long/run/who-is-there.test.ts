@@ -238,6 +238,10 @@ test("a first frame that was drawn anew is named again when its shot is given ba
   answers.push(reads(["林夏", "老周"]));
   change("老周看报", "林夏和老周看报");
   expect(await ways.alone()).toContain("那里是老周，没有林夏");
+  const photo = canvas.addNode("image", { title: "IMG_7.jpg", src: "photo.png", status: "ready" })!;
+  answers.push(reads([promptMarker(photo.id), "老周"]));
+  change("林夏和老周", `${promptMarker(photo.id)}和老周`, photo.title);
+  expect(await ways.alone()).toContain("那里是老周，没有「IMG_7.jpg」");
 });
 
 test("a first frame that shows another first moment is named until it is drawn anew, or the change is taken back", async () => {
