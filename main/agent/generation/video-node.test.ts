@@ -112,12 +112,13 @@ test("only on the phone, where nobody can press it, an agent hears that it order
   for (const prompt of ["猫醒了", "猫跑了"]) {
     const told = await nextStep(prompt, {});
     expect(told).not.toContain("submit_video_node");
-    const drama = { storyboardOf: () => "table" };
+    const drama = { isDuanju: true, storyboardOf: () => "table" };
     expect(await nextStep(prompt, { channelContext, xijuGuard: drama })).toBe(told);
-    // A trailer, for instance, is none of its clips.
-    const beside = { storyboardOf: () => undefined };
-    const onPhone = await nextStep(prompt, { channelContext, xijuGuard: beside });
-    expect(onPhone).toMatch(new RegExp(`^${told}。.*submit_video_node`));
+    // A trailer, for instance, is none of its clips; and not every kind of drama offers to make them.
+    for (const other of [{ storyboardOf: () => undefined }, { isDuanju: false }]) {
+      const onPhone = await nextStep(prompt, { channelContext, xijuGuard: { ...drama, ...other } });
+      expect(onPhone).toMatch(new RegExp(`^${told}。.*submit_video_node`));
+    }
   }
 });
 

@@ -18,7 +18,7 @@ export interface VideoNodeOptions extends Pick<ChatOrigin, "channelContext"> {
   /** False always places a new node. */
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
-  xijuGuard?: Pick<DramaGuard, "titleInFilm" | "storyboardOf" | "renewed" | "kept">;
+  xijuGuard?: Pick<DramaGuard, "isDuanju" | "titleInFilm" | "storyboardOf" | "renewed" | "kept">;
   /** Whoever has laid these may be about to order them. */
   others?: readonly string[];
 }
@@ -201,7 +201,8 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   const { warning } = checked;
   const place = placeInFilm(args, checked.lines);
   const storyboard = options.xijuGuard?.storyboardOf?.(args);
-  const inChat = ordersInChat(options, storyboard);
+  // Only where clips are audited does the drama itself offer to make them.
+  const inChat = ordersInChat(options, options.xijuGuard?.isDuanju && storyboard);
   const find = () =>
     isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
