@@ -3,7 +3,7 @@ import { cutTo, type Fields, fieldsOf, recordsOf } from "../../../common/values"
 import { saveCheckpoint } from "../../agent/run/checkpoints";
 import { openHostCard } from "../../agent/run/hosting";
 import { messageText } from "../../agent/run/messages";
-import type { OwnStep, Run, RunEnd } from "../../agent/run/state";
+import type { OwnStep, RunEnd } from "../../agent/run/state";
 import { runCalls } from "../../agent/run/tool-step";
 import { wishesIn } from "../../agent/unattended";
 import { detectGenreRuleViolation } from "../genre-rules";
@@ -41,8 +41,9 @@ export const stage03MissingStoryboard = (guard: XijuGuard) =>
 const cardOf = ({ label, description, fields }: Fields) => ({ label, description, fields });
 
 /** The cards that the user has picked, with all that stood on them; all the outlines for who tells in words which. */
-function selectedCards({ conversation }: Run): string[] {
-  const texts = conversation.map(messageText);
+function selectedCards({ run, guard }: Production): string[] {
+  const isRetold = guard.state.stageChoices.some(({ shots }) => shots);
+  const texts = run.conversation.map(messageText);
   const last = texts.findLastIndex((text) => text.startsWith("[question_answer]"));
   return texts.flatMap((text, index) => {
     const answer = /^\[question_answer\] (.*?)(?=\n（这是用户|$)/s.exec(texts[index + 1] ?? "")?.[1];
@@ -53,8 +54,8 @@ function selectedCards({ conversation }: Run): string[] {
       ({ label }) => answer === label || answer.startsWith(`[${JSON.stringify(label)}`),
     );
     if (picked) return cutTo(JSON.stringify({ ...picked, question }), 1800);
-    // Only the last answer chooses the outline: who says 你定 may have said it of the topic, too.
-    return index + 1 === last
+    // Only the last answer chooses the outline: who says 你定 may have said it of the topic, too. A story told again has none.
+    return index + 1 === last && !isRetold
       ? `给用户看过这几套大纲，他的回答是「${answer}」，照他说的写：${JSON.stringify(cards)}`
       : [];
   });
@@ -65,7 +66,7 @@ function newDraft(production: Production): StoryboardDraft {
   const choices = guard.state.stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
   const summaries = choices.map(({ summary }) => summary);
   const shots = choices.map((choice) => choice.shots);
-  const cards = selectedCards(run);
+  const cards = selectedCards(production);
   const wishes = wishesIn(run.input.extraSystemRules);
   const order = orderOf(guard, run.userGoal);
   const said = [...guard.state.saidBefore, run.userGoal, ...guard.state.laterWishes];

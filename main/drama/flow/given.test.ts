@@ -42,6 +42,17 @@ test.each([
   },
 );
 
+test("who has a story told again and leaves its topic open gets that story: its writer is offered no other", async () => {
+  const studio = openStudio();
+  const order = { skillId: "daihuo-shipin", message: "目标时长：30秒。产品：保温杯" };
+  await studio.run(order);
+  const [{ id }] = studio.canvas.of("table") as [{ id: string }];
+  const askQuestion = async ({ header }: { header: string }) => (/Stage 1/.test(header) ? "你定" : null);
+  await filmAgain(studio, id, { ...order, message: "照第一部的故事再来一条，卖雨伞", askQuestion });
+  const plan = studio.requests.findLast(({ text }) => text.includes('"phase":"plan"'))!.text;
+  expect(plan).toMatch(/同一个故事，30秒\n你定\n\| 镜号/);
+});
+
 test.each(["duanju-poxi", "duanju-daihuo", "xiju-daihuo"])(
   "a storyboard that its user has brought is filmed by %s when they begin anew before anything was drawn",
   async (skillId) => {
