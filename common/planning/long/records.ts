@@ -189,6 +189,8 @@ export interface LongVideoShotRecord {
   present?: Present & { of: string };
   changedFrom?: Scene;
   later?: Present["later"];
+  /** The photos that its own words named when its prompt was written last. */
+  named?: string[];
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
   /** Of its own, where its user has changed what the film says. */

@@ -2,7 +2,7 @@
 import { expect, test } from "vitest";
 import { withOwnReferences } from "../../../../common/models/prompt-text";
 import type { LongNode } from "./group";
-import { bibleOf, copyGroup, laidFilm, speaks } from "./long.fixture";
+import { bibleOf, copyGroup, laidFilm, order, speaks } from "./long.fixture";
 import { oldClips } from "./run/storyboard";
 
 test("the shots of a copied film hold on to no picture that the copy may draw anew", async () => {
@@ -40,6 +40,16 @@ test("a copied film draws its own pictures and gets its own master", async () =>
     "empty",
     "empty",
   ]);
+});
+
+test("a photo that was connected to a segment is in its clip in a copied film, too", async () => {
+  const film = await laidFilm(speaks("甲"), { keyframesFirst: true });
+  const { run, canvas, group, shots, films } = film;
+  const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
+  canvas.state.edges.push({ id: "a", from: photo.id, to: shots()[0].id });
+  await run();
+  await order(film, copyGroup(canvas, group).get(shots()[0].id)!.id);
+  expect(films().map(({ refImages }) => refImages.includes("photo.png"))).toEqual([true, true]);
 });
 
 test("a finished clip of a copied film is old from when its words are changed, there or before", async () => {

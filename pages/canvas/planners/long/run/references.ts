@@ -158,10 +158,12 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   const multiSegment = longformShots(canvas, group).length > 1;
   if (!rawStructured) {
     record.rawPrompt ??= prompt;
-    // What the program itself says of a photo does not keep it.
     const named = photosNamed(record);
+    const lost = record.named?.filter((id) => !named.includes(id));
+    record.named = named;
+    // What the program itself says of a photo does not keep it. It alone names those that were connected to a copied shot.
     const isLost = ({ id, kind, viaPrompt }: Reference) =>
-      viaPrompt && kind === "image" && !named.includes(id);
+      viaPrompt && kind === "image" && lost?.includes(id);
     shot.references = shot.references.filter((one) => !isLost(one));
   }
   const refs = trimToModel(canvas, group, shot);
