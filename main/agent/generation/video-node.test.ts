@@ -117,7 +117,8 @@ test("only on the phone, where nobody can press it, an agent hears that it order
     // A trailer, for instance, is none of its clips; and not every kind of drama offers to make them.
     for (const other of [{ storyboardOf: () => undefined }, { isDuanju: false }]) {
       const onPhone = await nextStep(prompt, { channelContext, xijuGuard: { ...drama, ...other } });
-      expect(onPhone).toMatch(new RegExp(`^${told}。.*submit_video_node`));
+      // Who presses it at home has said so, and buys nothing yet.
+      expect(onPhone).toMatch(new RegExp(`^${told}。.*没说以后自己点.*submit_video_node`));
     }
   }
 });
