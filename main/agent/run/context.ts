@@ -6,10 +6,8 @@ import { pointedAt } from "./earlier";
 import { withSeenWords } from "./seen-words";
 import type { Run } from "./state";
 
-/** Nobody knows which connectors read the web. */
-const WEB_GROUPS = /^(?:browser$|mcp:)/;
-/** Whoever posts there reads nothing. */
-const POSTS = "browser_publish_post";
+/** Nobody knows which connectors read the web. Whoever posts there reads nothing. */
+const READS_WEB = /^(?:browser_(?!publish_post$)|mcp_|connector_call$)/;
 
 /** The services and facts that every tool of this run gets. */
 export function createToolContext(run: Omit<Run, "context">): AgentContext {
@@ -74,8 +72,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       return input.unattended && !input.channelContext ? run.others : undefined;
     },
     get hasBrowsed() {
-      const groupOf = (tool: string) => services.registry.get(tool)?.group ?? "";
-      return run.state.toolCalls.some(({ tool }) => tool !== POSTS && WEB_GROUPS.test(groupOf(tool)));
+      return run.state.toolCalls.some(({ tool }) => READS_WEB.test(tool));
     },
     attachments: input.attachments ?? [],
     selected: pointedAt(input),
