@@ -199,6 +199,7 @@ describe("the record of a run", () => {
     ["two others", 1, ["f2"], ["f4", "f5"], "f4 f5"],
     ["as many others", 1, ["f2"], ["f4", "f5", "f6"], "f4 f5 f6"],
     ["another clip in the place of its neighbour", 1, ["f2"], ["f4"], "f1 f2 f4"],
+    ["another clip before it", 1, ["f2"], ["f4"], "f1 f4 f2 f3"],
   ])("a clip whose words were changed is old unless the film was joined again with %s", async (...row) => {
     const [, count, changed, filmed, joined] = row;
     const shots: Record<string, string> = { all: "f1 f2 f3", new: joined };

@@ -151,7 +151,8 @@ function outdatedIn(run: Run, nodes: NodeView[]): string[] {
   const earlier = nodes.flatMap(({ shots }) => (shots && isNewestOf(shots) ? [shots] : []));
   return nodes.flatMap(({ id, type, status }) => {
     const changed = changeOf(id);
-    const successors = earlier.map((shots) => newest[shots.indexOf(id)]);
+    // Another clip may also have come before it.
+    const successors = newest.includes(id) ? [] : earlier.map((shots) => newest[shots.indexOf(id)]);
     const isAnew = (made: string) =>
       made === id || successors.includes(made) || (type !== "video" && typeOf(made) === type);
     const bought = calls.slice(changed).filter(({ sideEffect }) => sideEffect === "cost");
