@@ -261,6 +261,6 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
       ? withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries)
       : prompt,
   );
-  // By now its first frame may tell of others.
+  // Its text may name other photos by now.
   sharePhotos(canvas, group, shot);
 }
