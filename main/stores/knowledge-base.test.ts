@@ -153,15 +153,15 @@ test("each request tells the user's own notes, and nothing of blank forms, of ot
   const [, ...lines] = base.standing().split("\n");
   expect(lines).toEqual([
     expect.stringMatching(
-      new RegExp(`^- \\[${form.id}\\] .*：一句话定位：我是阿香，卖米线。…（全文共 \\d+ 字）$`),
+      new RegExp(`^- \\[${form.id} persona\\] .*：一句话定位：我是阿香，卖米线。…（全文共 \\d+ 字）$`),
     ),
-    "- [shape] 以后画图都用竖的（抖音）",
+    "- [shape general] 以后画图都用竖的（抖音）",
   ]);
 
   // Its user has read and saved them.
   for (const { id, title } of base.search({ query: "的话" })) {
     note({ id, title, fromWeb: false });
-    expect(base.standing()).toContain(`[${id}]`);
+    expect(base.standing()).toContain(`[${id} `);
   }
 });
 
@@ -180,9 +180,9 @@ test("no newer note pushes out the name of the shop, and one that is cut says so
     ...Array.from({ length: 20 }, (_, index) => entry("general", index + 2, long)),
   ]);
   const [, first, second, ...others] = base.standing().split("\n");
-  expect(first).toBe("- [persona1] 第1条：说话像朋友聊天");
-  expect(second).toBe(`- [general21] 第21条：${"暖".repeat(150)}…（全文共 151 字）`);
-  expect(others.at(-1)).toBe("- [product0] 第0条：店名叫阿香米线");
+  expect(first).toBe("- [persona1 persona] 第1条：说话像朋友聊天");
+  expect(second).toBe(`- [general21 general] 第21条：${"暖".repeat(150)}…（全文共 151 字）`);
+  expect(others.at(-1)).toBe("- [product0 product] 第0条：店名叫阿香米线");
 
   const { base: full } = setUp(
     undefined,

@@ -36,7 +36,7 @@ const NOTES_TOLD = 38;
 const LONG = { notes: 8, chars: 150 };
 const SHORT_CHARS = 60;
 const ABOUT_NOTES =
-  "用户的笔记，是他自己的情况和要求，方括号里是条目 id。这次做的与哪条有关，就照那条做，不用他再说一遍；他这次另有要求，或者是替别人做的，以这次为准。无关的不用管，也不用提起。要改一条，就用 kb_upsert 写它的 id 和改好的整条正文；注明全文字数的，这里没有写全，先用 kb_search 按标题读全文。";
+  "用户的笔记，是他自己的情况和要求，方括号里是条目 id 和分类。这次做的与哪条有关，就照那条做，不用他再说一遍；他这次另有要求，或者是替别人做的，以这次为准。无关的不用管，也不用提起。要改一条，就用 kb_upsert 写它的 id 和改好的整条正文；注明全文字数的，这里没有写全，先用 kb_search 按标题读全文。";
 
 const FORM_LINES = new Set(SEED_ENTRIES.flatMap(({ content }) => content?.split("\n")));
 /** A form that nobody has filled in says nothing, nor does what is left of it in another. */
@@ -47,10 +47,10 @@ const ownWords = (content: string) =>
     .join("\n")
     .trim();
 
-function noteLine({ id, title, platform, content }: KnowledgeEntry, most: number): string {
+function noteLine({ id, category, title, platform, content }: KnowledgeEntry, most: number): string {
   const words = cutTo(ownWords(content), most);
   const length = words.length < content.length ? `…（全文共 ${content.length} 字）` : "";
-  return `- [${id}] ${title}${platform && `（${platform}）`}${content && `：${words}${length}`}`;
+  return `- [${id} ${category}] ${title}${platform && `（${platform}）`}${content && `：${words}${length}`}`;
 }
 
 export interface KnowledgeBaseOptions {

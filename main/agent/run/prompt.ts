@@ -47,7 +47,7 @@ function presentTime(): string {
 
 /** Results name what tools have cost, and a sum of these would pass for all that was spent. */
 const WHOLE_BILL =
-  "和你对话也用额度，用了多少你看不到：用户问一共花了多少时，说明你算出的只是工具花的，全部用量在账号页的「用量明细」里，按天列出。";
+  "和你对话也用额度，用了多少你看不到：用户问一共花了多少时，说明你算出的只是工具花的，全部用量在账号页的「用量明细」里，按天列出，按张、秒和次算，不换算成点。";
 
 /** Calls do not choose them: whoever asks for another one must learn where it is chosen. */
 async function chosenModels({ services, context }: Run): Promise<string> {

@@ -156,7 +156,11 @@ export const nodeTools: AgentTool[] = [
       id: nodeId("要修改的节点 id"),
       title: title("新标题"),
       prompt: { type: "string", maxLength: 7500, desc: "图片 / 视频 / 音频节点的新提示词" },
-      content: { type: "string", maxLength: TEXT_MAX, desc: "文本节点的完整新正文" },
+      content: {
+        type: "string",
+        maxLength: TEXT_MAX,
+        desc: "文本节点的完整新正文；新写的部分不要用 Markdown 排版",
+      },
       columns: { type: "array", items: "string", desc: "表格的全部列名，与 rows 一起提交" },
       rows: { type: "array", items: "tableRow", desc: "表格的全部行，没有改动的行也要写上" },
       reference_node_ids: { type: "array", items: "string", desc: "换掉全部参考连线；空数组表示全部断开" },
