@@ -3,7 +3,8 @@ import { asText, listOf } from "../../common/values";
 
 /** Small readings of texts and of what a model wrote in their place. */
 
-export const textsOf = (value: unknown): string[] => listOf(value).map(asText);
+/** An empty one keeps its place: the columns after it would shift. */
+export const cellsOf = (value: unknown): string[] => listOf(value).map(asText);
 export const distinct = <Item>(items: Iterable<Item>): Item[] => [...new Set(items)];
 
 /** The number when it is above 0, else 0. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { QuestionCard } from "../../../common/records/agent";
-import { askUserQuestion } from "./questions";
+import { answersIn, askUserQuestion } from "./questions";
 import { testRun } from "./state.fixture";
 
 const card: QuestionCard = {
@@ -49,6 +49,7 @@ test("这张 as an answer is the picture that was pressed for it", async () => {
     services: { canvas },
   });
   expect(await askUserQuestion(run, card)).toBe("这张");
+  expect(answersIn(run.conversation)).toEqual([{ question: { kind: "question", ...card }, answer: "这张" }]);
   expect(run.conversation.at(-1)!.content).toMatch(
     /^\[question_answer\] 这张\n[\s\S]*选中：图片「猫」（画布节点 猫）$/,
   );

@@ -2,7 +2,7 @@ import { outermostObject } from "../../../common/lenient-json";
 import { cutTo, type Fields, fieldsOf, recordsOf } from "../../../common/values";
 import { saveCheckpoint } from "../../agent/run/checkpoints";
 import { openHostCard } from "../../agent/run/hosting";
-import { messageText } from "../../agent/run/messages";
+import { answersIn } from "../../agent/run/questions";
 import type { OwnStep, RunEnd } from "../../agent/run/state";
 import { runCalls } from "../../agent/run/tool-step";
 import { wishesIn } from "../../agent/unattended";
@@ -43,19 +43,16 @@ const cardOf = ({ label, description, fields }: Fields) => ({ label, description
 /** The cards that the user has picked, with all that stood on them; all the outlines for who tells in words which. */
 function selectedCards({ run, guard }: Production): string[] {
   const isRetold = guard.state.stageChoices.some(({ shots }) => shots);
-  const texts = run.conversation.map(messageText);
-  const last = texts.findLastIndex((text) => text.startsWith("[question_answer]"));
-  return texts.flatMap((text, index) => {
-    const answer = /^\[question_answer\] (.*?)(?=\n（这是用户|$)/s.exec(texts[index + 1] ?? "")?.[1];
-    if (!answer || !text.startsWith('{"kind":"question"')) return [];
-    const { question, options } = fieldsOf(outermostObject(text));
+  return answersIn(run.conversation).flatMap(({ question: asked, answer }, index, all) => {
+    if (!asked || !answer) return [];
+    const { question, options } = asked;
     const cards = recordsOf(options).map(cardOf);
     const picked = cards.find(
       ({ label }) => answer === label || answer.startsWith(`[${JSON.stringify(label)}`),
     );
     if (picked) return cutTo(JSON.stringify({ ...picked, question }), 1800);
     // Only the last answer chooses the outline: who says 你定 may have said it of the topic, too. A story told again has none.
-    return index + 1 === last && !isRetold
+    return index === all.length - 1 && !isRetold
       ? `给用户看过这几套大纲，他的回答是「${answer}」，照他说的写：${JSON.stringify(cards)}`
       : [];
   });

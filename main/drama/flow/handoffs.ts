@@ -1,11 +1,10 @@
-import { asText, fieldsOf } from "../../../common/values";
+import { asText, fieldsOf, textsOf } from "../../../common/values";
 import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry, Run, RunEnd } from "../../agent/run/state";
 import { replay } from "../../agent/run/tool-step";
 import { madeAnything } from "../../agent/run/truth";
 import { issueLines } from "../guard/edit-notice";
 import { isStoryboardTable } from "../storyboard/table";
-import { textsOf } from "../text";
 import { liesBeside } from "./beside";
 import {
   confirm,

@@ -2,7 +2,7 @@ import { outermostObject } from "../../../common/lenient-json";
 import { photosOn } from "../../../common/planning/own-photos";
 import type { AgentAttachment } from "../../../common/records/agent";
 import { nodeIn } from "../../../common/records/node-view";
-import { asText, cutTo, fieldsOf, isRecord, reasonOf } from "../../../common/values";
+import { asText, cutTo, fieldsOf, isRecord, reasonOf, textsOf } from "../../../common/values";
 import { nodeIdOf, placeOnCanvas, type SaveMedia } from "../../agent/run/attached";
 import { leftBefore, picturesSinceFilm } from "../../agent/run/earlier-films";
 import { addNote } from "../../agent/run/hosting";
@@ -12,7 +12,6 @@ import type { Run } from "../../agent/run/state";
 import { ORIGINAL_PRODUCT_TITLE, photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
 import { type DramaImageRecord, ofCategory } from "../pictures";
-import { textsOf } from "../text";
 import type { Production } from "./production";
 import { deletedPictures, noteReplaced, type Redrawn } from "./redrawn";
 

@@ -1,5 +1,14 @@
 import { withoutMarks } from "../../../common/film-names";
-import { asText, type Fields, fieldsOf, hundredths, reasonOf, recordsOf, sum } from "../../../common/values";
+import {
+  asText,
+  type Fields,
+  fieldsOf,
+  hundredths,
+  reasonOf,
+  recordsOf,
+  sum,
+  textsOf,
+} from "../../../common/values";
 import { listeningFor } from "../../agent/run/allowance";
 import { estimateCredits } from "../../agent/run/digests";
 import { addNote, openHostCard } from "../../agent/run/hosting";
@@ -9,7 +18,6 @@ import { executeToolBatch } from "../../agent/run/tool-batch";
 import { replay } from "../../agent/run/tool-step";
 import { CHAT_LIMIT, FILMS_FOLLOW } from "../../agent/unattended";
 import { compileAllClipsParallel, isFatalCompilerError } from "../clips/compiler";
-import { textsOf } from "../text";
 import { unfitNote } from "./film";
 import { clipsOf, nameOf, noteFilmed } from "./filmed";
 import { paperText, preloadUnread } from "./papers";

@@ -26,7 +26,7 @@ import {
   STORYBOARD_TITLE,
   tableOf,
 } from "../storyboard/table";
-import { hashPromptText, positive, textsOf } from "../text";
+import { cellsOf, hashPromptText, positive } from "../text";
 import { isBesideFilm, isOtherShape } from "./beside";
 import { stageMarkersOf } from "./skills";
 import {
@@ -54,7 +54,7 @@ export function rememberLines(state: GuardState, table: GivenTable) {
 
 /** The breakdown of a source may be silent, and is followed like a storyboard. */
 export const tellsShots = ({ isRefRec }: Guard, table: GivenTable) =>
-  isStoryboardTable(table) || (isRefRec && textsOf(table.columns).some((name) => name.includes("镜")));
+  isStoryboardTable(table) || (isRefRec && cellsOf(table.columns).some((name) => name.includes("镜")));
 
 const rememberAudio: Recorder = ({ state }, { result, nodeId }) => {
   for (const id of normaliseRefIds(result.audio_node_ids ?? nodeId)) state.audioNodeIds.add(id);
@@ -95,7 +95,7 @@ const auditedClips: Recorder = (guard, { args, data }) => {
         Math.round(plannedSpan(state.storyboardTableSnapshot, segment_index)?.seconds ?? 12),
       ratio: own("ratio") || "9:16",
       reference_node_ids: normaliseRefIds(clip.reference_node_ids ?? args.reference_node_ids),
-      ...(Array.isArray(clip.dialogue_lines) && { dialogue_lines: textsOf(clip.dialogue_lines) }),
+      ...(Array.isArray(clip.dialogue_lines) && { dialogue_lines: clip.dialogue_lines.map(asText) }),
       ...(own("segment_group") && { segment_group: own("segment_group") }),
       ...(trimmedText(clip.resolution) && { resolution: trimmedText(clip.resolution) }),
     });

@@ -1,9 +1,8 @@
-import { asText, type Fields, fieldsOf, listOf, recordsOf } from "../../../common/values";
+import { asText, type Fields, fieldsOf, listOf, recordsOf, textsOf } from "../../../common/values";
 import type { AuditedClip } from "../../agent/types";
 import type { ClipOptions } from "../clips/reading";
 import { type DramaImageRecord, ofCategory } from "../pictures";
 import { type DialogueSnapshot, type StoryboardLine, tableOf } from "../storyboard/table";
-import { textsOf } from "../text";
 import type { familyOf } from "./skills";
 
 export interface AuditedClipRecord extends AuditedClip {

@@ -1,6 +1,6 @@
 import { listOf } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
-import { roundTo, textsOf } from "../text";
+import { cellsOf, roundTo } from "../text";
 import { DUANJU_WEAK_EMOTION_TAG_RE } from "../words";
 import { parseClaimedCharCount } from "./lines";
 import { type AuditIssue, bannedWords, detectDuanjuDialogueIssues, issuesOf } from "./shot-checks";
@@ -37,7 +37,7 @@ export interface DialogueReport {
 export function isDialogueExcerpt({ columns, rows }: GivenTable): boolean {
   const [first] = listOf(rows);
   if (!Array.isArray(columns)) return Array.isArray(first) && first.length < 5;
-  const names = textsOf(columns);
+  const names = cellsOf(columns);
   const isOfLines = (name: string) =>
     /台词|对白|原声|说话人|人物|角色|镜号|镜头号|时间|秒数|时长|序号|情绪|字数|语速/.test(name) &&
     !/画面|动作|节拍|产品|卖点|运镜|戏剧功能/.test(name);

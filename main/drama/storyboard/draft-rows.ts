@@ -88,7 +88,7 @@ function joinSplitLabel(cells: string[], id: number): string[] {
 }
 
 /** A row as its cells, in whatever form the model wrote it. */
-export function cellsOf(row: unknown): string[] {
+export function writtenCells(row: unknown): string[] {
   const isNamed = isRecord(row) && COLUMNS.every((name) => Object.hasOwn(row, name));
   const cells = isNamed ? COLUMNS.map((name) => row[name]) : isRecord(row) ? Object.values(row) : listOf(row);
   return cells.map(trimmedText);

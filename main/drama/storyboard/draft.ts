@@ -2,12 +2,12 @@ import { isDeepStrictEqual } from "node:util";
 import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import { asText, fieldsOf, isRecord, listOf, trimmedText } from "../../../common/values";
 import {
-  cellsOf,
   clipOfShot,
   type PlannedClip,
   type StoryboardDraft,
   shotNumberOf,
   validateRow,
+  writtenCells,
 } from "./draft-rows";
 import { possibleLength } from "./lengths";
 import { repairRange } from "./repairs";
@@ -208,5 +208,5 @@ export function submitDraft(draft: StoryboardDraft, given: unknown): Submission 
   const phase = phaseOf(draft);
   if (trimmedText(args.phase || phase).toLowerCase() !== phase) return refuse(EXPECTED[phase]);
   if (phase === "plan") return submitPlan(draft, args);
-  return (phase === "repair" ? submitRepair : submitBatch)(draft, listOf(args.rows).map(cellsOf));
+  return (phase === "repair" ? submitRepair : submitBatch)(draft, listOf(args.rows).map(writtenCells));
 }

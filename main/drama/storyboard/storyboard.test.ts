@@ -6,7 +6,7 @@ import { submitDraft } from "./draft";
 import type { StoryboardDraft } from "./draft-rows";
 import { durationFrom, impossibleLength } from "./lengths";
 import { repairRange } from "./repairs";
-import type { Table } from "./table";
+import { DIALOGUE_COLUMN, findColumnIndex, type Table, tableOf } from "./table";
 
 const issuesOf = (table: Table) => auditStoryboardDialogue(table, { includeStructure: true }).issues;
 const says = (line: string, seconds = 3) => `林晚【回怼】「${line}」${seconds}s`;
@@ -14,6 +14,11 @@ const says = (line: string, seconds = 3) => `林晚【回怼】「${line}」${se
 test("a clean storyboard passes, and is measured", () => {
   const report = auditStoryboardDialogue(TABLE, { includeStructure: true });
   expect(report).toMatchObject({ passed: true, total_sec: 30, total_spoken_chars: 93 });
+});
+
+test("a column without a name keeps its place", () => {
+  const { columns, rows } = tableOf({ columns: ["", "台词"], rows: [["1", "你把话说清楚"]] });
+  expect(rows[0]![findColumnIndex(columns, DIALOGUE_COLUMN)]).toBe("你把话说清楚");
 });
 
 test.each<[string, number, number, string]>([

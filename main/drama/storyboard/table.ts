@@ -2,7 +2,7 @@ import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { isLine } from "../../../common/prompts/turns";
 import { asText, listOf, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
-import { hashPromptText, textsOf } from "../text";
+import { cellsOf, hashPromptText } from "../text";
 import { showsProduct } from "../words";
 import { COLON_SPEAKER, extractSpokenLine, normalizeDialogueForMatch, TAGGED_SPEAKER } from "./lines";
 
@@ -37,12 +37,12 @@ const STORYBOARD_TITLE_RE = /分镜(?:剧本|脚本|表)?(?![\u4e00-\u9fa5])|sto
 /** By its title, or by what it tells: also other tables number the shots. */
 export const isStoryboardTable = ({ title, columns }: GivenTable) =>
   STORYBOARD_TITLE_RE.test(asText(title)) ||
-  [ACTION_COLUMN, DIALOGUE_COLUMN].every((role) => findColumnIndex(textsOf(columns), role) >= 0);
+  [ACTION_COLUMN, DIALOGUE_COLUMN].every((role) => findColumnIndex(cellsOf(columns), role) >= 0);
 
 export const tableOf = ({ columns, rows }: GivenTable): Table => ({
-  columns: textsOf(columns),
+  columns: cellsOf(columns),
   // An empty cell holds its place, and a figure is a text like any other.
-  rows: listOf(rows).map((row) => (Array.isArray(row) ? row.map(asText) : [asText(row)])),
+  rows: listOf(rows).map((row) => (Array.isArray(row) ? cellsOf(row) : [asText(row)])),
 });
 
 /** The drama's name, which also names the group of its clips. */
@@ -98,7 +98,7 @@ const MOST_LINES = 64;
 
 export function extractStoryboardDialoguesFromTable(table: GivenTable): StoryboardLine[] {
   const rows = listOf(table.rows).filter(Array.isArray);
-  const named = findColumnIndex(textsOf(table.columns), DIALOGUE_COLUMN);
+  const named = findColumnIndex(cellsOf(table.columns), DIALOGUE_COLUMN);
   const column = named < 0 && rows[0]?.length >= 4 ? 3 : named;
   return rows
     .map((row) => extractSpokenLine(row[column]))
@@ -155,7 +155,7 @@ export function dialogueSnapshotMatches(current?: DialogueSnapshot, stored?: Dia
 /** Whether somebody speaks in a table that describes a reference video. */
 export const isRefRecTableDialogueText = (rows: unknown) =>
   listOf(rows)
-    .flatMap(textsOf)
+    .flatMap(cellsOf)
     .filter(isLine)
     .some(
       (cell) =>
