@@ -112,11 +112,12 @@ function whyNotNow(run: Run, call: PreparedCall, accepted: readonly RequestedCal
     if (Object.hasOwn(run.state.unclear, call.name)) return SENT_BEFORE;
     return `同一工具同一参数已调用 ${maxRepeatCalls} 次，已停止重复执行。如果只是觉得"没读到内容"，先确认它是否已被「较早阶段文档已自动摘要省略」压缩——那说明内容已经用过，请直接继续任务，不要换 offset/limit 重读；只有确实需要另一份文件时才换 path。`;
   }
-  return (
+  const error =
     run.flow?.refuse?.({ tool: call.name, args: call.args }, accepted) ||
     changesItsNode(run, call, accepted) ||
-    generalSkillStageGuard(run, call.name)
-  );
+    generalSkillStageGuard(run, call.name);
+  if (error) noteRefusal(run.state, { ...call, error });
+  return error;
 }
 
 /** Sorts out what cannot run, call by call: later ones are judged by what was accepted before them. */
@@ -172,7 +173,7 @@ async function whyMissing({ tool, args }: PreparedCall, { canvas }: AgentContext
   return lost.length > 0 ? `没有执行：${lost.join("；")}` : "";
 }
 
-/** A clip may wait for one thing after the other: whoever has done what the last refusal said is not stuck. */
+/** A clip or a stage may wait for one thing after the other: whoever has done what the last refusal said is not stuck. */
 function noteRefusal({ repeats, refusals }: Run["state"], { name, args, error }: PreparedCall) {
   const signature = signatureOf(name, args);
   const reasons = refusals.get(signature) ?? new Set();

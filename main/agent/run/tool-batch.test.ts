@@ -3,6 +3,7 @@ import type { ConfirmRequest } from "../../../common/records/agent";
 import { withoutYes } from "../../../practice/chat/results";
 import type { ToolResult } from "../../base/tools/record";
 import { prepareSubmission } from "../generation/video-request";
+import type { Run } from "./state";
 import { type TestTool, testRun } from "./state.fixture";
 import { executeToolBatch } from "./tool-batch";
 import { recordOf } from "./truth";
@@ -546,6 +547,18 @@ test("the fourth identical call is refused, and an unknown tool is named", async
   expect(errors.slice(0, 3)).toEqual(["", "", ""]);
   expect(errors[3]).toMatch(/^同一工具同一参数已调用 3 次/);
   expect(errors[4]).toMatch(/^没有名为 fly 的工具。可用工具：.* \/ look$/);
+});
+
+test.each([
+  ["runs once the last of its conditions is met", ["选题", "大纲", "时长"], ""],
+  ["is not asked for again and again while one is not met", ["选题", "选题", "选题"], "已停止重复执行"],
+])("a paper that was refused three times %s", async (_, missing, last) => {
+  const run = testRun({ tools: [{ name: "read", run: done }] });
+  run.flow = { leads: () => false, refuse: () => missing.shift() ?? "" } as unknown as Run["flow"];
+  const errors: string[] = [];
+  for (let step = 0; step < 4; step += 1)
+    errors.push(...errorsOf(await executeToolBatch(run, [{ tool: "read", args: {} }], { thought: "" })));
+  expect(errors[3]).toEqual(last && expect.stringContaining(last));
 });
 
 test("what lies twelve steps back on the canvas comes back, no more is taken back, and all of it can be redone", async () => {
