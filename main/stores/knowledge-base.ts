@@ -14,6 +14,7 @@ import {
   CATEGORIES,
   cleanTitle,
   isFromWeb,
+  keepsOf,
   normalizeCategory,
   normalizeTags,
   STANDING,
@@ -23,14 +24,6 @@ import { SEED_ENTRIES } from "./knowledge-seeds";
 import { createMirrorFile } from "./mirror-file";
 
 const MAX_ENTRIES = 500;
-/** What makes room first: news age, but who somebody is and what they sell stays true for years. */
-const ROOM_ORDER: KnowledgeCategory[][] = [
-  ["hotspot", "competitor"],
-  ["published"],
-  ["general"],
-  ["persona", "product"],
-];
-
 const NOTES_TOLD = 38;
 /** Of the first ones. The others have room for a name or a habit, which no newer note may push out. */
 const LONG = { notes: 8, chars: 150 };
@@ -152,9 +145,8 @@ export function createKnowledgeBase({
     const excess = document.entries.length - MAX_ENTRIES;
     if (excess <= 0) return [];
     const sorted = document.entries.sort(newestFirst);
-    const oldestOf = (group: KnowledgeCategory[]) =>
-      sorted.filter((entry) => entry !== written && group.includes(entry.category)).reverse();
-    const gone = new Set(ROOM_ORDER.flatMap(oldestOf).slice(0, excess));
+    const others = sorted.filter((entry) => entry !== written).reverse();
+    const gone = new Set(others.sort((a, b) => keepsOf(a) - keepsOf(b)).slice(0, excess));
     document.entries = sorted.filter((entry) => !gone.has(entry));
     return [...gone];
   }

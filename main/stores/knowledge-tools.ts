@@ -9,16 +9,14 @@ import {
   type ToolResult,
 } from "../base/tools/record";
 import type { KnowledgeBase } from "./knowledge-base";
-import { isFromWeb, STANDING } from "./knowledge-rules";
+import { CATEGORIES, CATEGORY_GLOSS, isFromWeb, STANDING } from "./knowledge-rules";
 
 const PREVIEW = 220;
-const WRITTEN = ["competitor", "hotspot", "persona", "product", "published", "general"];
-const GLOSS =
-  "competitor 对标、hotspot 热点、persona 人设画风、product 产品卖点、published 已发防重、general 通用";
+const WRITTEN = CATEGORIES.map(({ id }) => id);
 const anyCategory = {
   type: "string",
   enum: ["all", ...WRITTEN],
-  desc: `all 全部、${GLOSS}；默认 all`,
+  desc: `all 全部、${CATEGORY_GLOSS}；默认 all`,
 } as const;
 
 const muchShorter = (isNamed: boolean) =>
@@ -79,7 +77,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
           "免费写入对标拆解、热点选题、人设风格、产品卖点或已发布记录；传 id，或同分类下标题相同，就更新那一条：content 替换整条正文，要补充时先读原文，把全文写回来。",
         args: {
           id: { type: "string", maxLength: 80, desc: "要更新的条目 id" },
-          category: { type: "string", enum: WRITTEN, required: true, desc: GLOSS },
+          category: { type: "string", enum: WRITTEN, required: true, desc: CATEGORY_GLOSS },
           title: { type: "string", maxLength: 120, required: true, desc: "简短准确的标题" },
           content: { type: "string", maxLength: 12_000, required: true, desc: "正文" },
           platform: { type: "string", maxLength: 40, desc: "适用平台" },
