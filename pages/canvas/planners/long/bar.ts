@@ -79,7 +79,7 @@ export function longformGroupBarMarkup(canvas: Canvas, group: LongNode): string 
       }),
     isOldFilm(canvas, group) &&
       chip("成片是旧内容", {
-        title: "成片缝好以后，分段或旁白又换过：再缝合一次就是新的。",
+        title: "成片缝好以后，分段、旁白或配乐又换过：再缝合一次就是新的。",
         tone: "warning",
       }),
     shots.length > 0 && chip(`${ready}/${shots.length} 已出片`),

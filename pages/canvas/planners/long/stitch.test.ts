@@ -33,7 +33,7 @@ test("whoever has put a clip into a film's frame hears that it is not joined; a 
   expect(await told()).toMatch(/ · 「第 1 段 · 0:00.0→0:10.0 副本」「海边空镜」不是分段，没有拼进去$/);
 });
 
-test("the bar tells that a joined film is old from when a clip, its length or the narration changes until it is joined anew", async () => {
+test("the bar tells that a joined film is old from when a clip, its length, the narration or the music changes until it is joined anew", async () => {
   const film = await laidFilm(speaks("", "", ""), { audioSource: "narration" });
   const { canvas, group, shots, run, settled, tools } = film;
   const isOld = () =>
@@ -73,6 +73,17 @@ test("the bar tells that a joined film is old from when a clip, its length or th
   expect(isOld()).toBe(false);
   await order(film, longfilmNarrationNode(canvas, group)!.id);
   expect(isOld()).toBe(true);
+
+  const { longform } = canvas.nodeById(group.id)!;
+  await stitch();
+  expect(changed(() => (longform!.bgmUrl = "kelvo-media://media/song.mp3"))).toBe(true);
+  await stitch();
+  expect(changed(() => (longform!.bgmVolume = 0.4))).toBe(true);
+  // An earlier version has noted the parts without the music.
+  const { longformMaster } = master();
+  longformMaster!.parts = JSON.stringify(JSON.parse(longformMaster!.parts!).slice(0, 2));
+  expect(isOld()).toBe(false);
+  expect(changed(() => retimeShot(canvas, shots()[1], 7))).toBe(true);
 
   // Of a film of the user's own, as of one that an earlier version has joined, nothing is noted.
   canvas.putMedium(master(), { src: "kelvo-media://media/own.mp4", imported: true });

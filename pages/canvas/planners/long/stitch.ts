@@ -102,17 +102,23 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
   };
 }
 
-/** What a film is joined from: its clips, their lengths and the narration. */
-function partsNow(canvas: Canvas, group: LongNode): string {
+/** What a film is joined from: its clips, their lengths, the narration and the music. */
+function partsNow(canvas: Canvas, group: LongNode, hasMusic = true): string {
   const clips = longformShots(canvas, group).map((shot) => [shot.src, spanOf(shot)]);
   const isNarrated = audioSourceOf(group.longform) === "narration";
-  return JSON.stringify([clips, (isNarrated && longfilmNarrationNode(canvas, group)?.src) || ""]);
+  const { bgmUrl, bgmVolume, bgmDucking } = musicOf(group.longform);
+  return JSON.stringify([
+    clips,
+    (isNarrated && longfilmNarrationNode(canvas, group)?.src) || "",
+    ...(hasMusic ? [bgmUrl && [bgmUrl, bgmVolume, bgmDucking]] : []),
+  ]);
 }
 
-/** Whether another film would be joined now. Nobody noted the parts of older ones. */
+/** Whether another film would be joined now. Of older ones nobody noted the music, or any parts. */
 export function isOldFilm(canvas: Canvas, group: LongNode): boolean {
   const { parts } = longformMasterOf(canvas, group)?.longformMaster ?? {};
-  return parts !== undefined && parts !== partsNow(canvas, group);
+  const now = [true, false].map((hasMusic) => partsNow(canvas, group, hasMusic));
+  return parts !== undefined && !now.includes(parts);
 }
 
 function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitched>) {
