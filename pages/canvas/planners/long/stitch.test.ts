@@ -89,3 +89,29 @@ test("the bar tells that a joined film is old from when a clip, its length, the 
   canvas.putMedium(master(), { src: "kelvo-media://media/own.mp4", imported: true });
   expect(isOld()).toBe(false);
 });
+
+const OTHER = "这条街上的面包房开了四十年。";
+test.each([
+  ["", 0.29, undefined],
+  ["", 0.3, 1],
+  ["", 2.6, 3],
+  [OTHER, 1, undefined],
+  [OTHER, 1.6, 2],
+])(
+  "a narration with the lines of its film, or else %s, that is cut off by %s s is told as %s s too long",
+  async (own, excess, told) => {
+    const film = await laidFilm(speaks("", ""), { audioSource: "narration" });
+    const { canvas, group, run, settled, toasts, tools } = film;
+    await run();
+    if (own) {
+      const card = longfilmNarrationNode(canvas, group)!;
+      card.prompt = own;
+      await order(film, card.id);
+    }
+    const data = { ...made("film.mp4").data, durationSec: 20, audioSec: 20 + excess };
+    tools.stitch.mockResolvedValue({ ok: true, data } as any);
+    await settled(stitchLongform(canvas, group));
+    await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+    expect(toasts.at(-1)!.match(/^旁白比成片长 (\d+) 秒，念白尾巴被截了/)?.[1]).toBe(told && `${told}`);
+  },
+);

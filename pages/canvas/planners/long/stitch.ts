@@ -161,7 +161,7 @@ function landFilm(
   group: LongNode,
   film: Stitched,
   soundProblem: string,
-  { notes, parts }: { notes: string[]; parts: string },
+  { request, notes, parts }: { request: StitchRequest; notes: string[]; parts: string },
 ) {
   const master = ensureLongformMaster(canvas, group);
   const durationSec = film.durationSec || group.longform.total || 0;
@@ -189,10 +189,12 @@ function landFilm(
   const remedy = longfilmNarrationNode(canvas, group)?.longfilmScriptAudio
     ? "点「重新规划」，让画面跟上新的旁白"
     : "删几行台词，或把总时长调长一点";
-  const excess = source === "narration" ? film.audioSec - durationSec : 0;
+  const excess = source === "narration" ? hundredths(film.audioSec - durationSec) : 0;
+  // The end of a whole reading may be silent; lines that have their places leave no silence there.
+  const isCut = request.trackLines?.length ? excess >= 0.3 : excess > 1;
   if (soundProblem) later(1800, `母带没准备好（${soundProblem}）：这条成片只有画面`);
   if (!review.ok) later(2400, `复看：${review.summary}，点标题栏的「复看」逐段对照`);
-  if (excess > 1) later(2600, `旁白比成片长 ${Math.round(excess)} 秒，念白尾巴被截了：${remedy}`);
+  if (isCut) later(2600, `旁白比成片长 ${Math.max(1, Math.round(excess))} 秒，念白尾巴被截了：${remedy}`);
 }
 
 /** For whoever holds the group. The master changes only when the new film is there. */
