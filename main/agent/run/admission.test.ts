@@ -105,6 +105,8 @@ test.each<[string, ToolArgs, ToolArgs]>([
   ["image_reverse_prompt", { node_id: "film" }, {}],
   ["audio_voice_op", { action: "delete", voice_id: "1" }, {}],
   ["canvas_write_node", { kind: "video", content: "猫在跑" }, { prompt: "猫在跑" }],
+  // What was deleted is not there, and comes back.
+  ["canvas_graph_op", { action: "undo", node_ids: ["gone"] }, {}],
   // Rows that are taken out, a table that is emptied, and one that is filled.
   ["canvas_update_node", { id: "prices", rows: [["贝果", 12]] }, {}],
   ["canvas_update_node", { id: "prices", rows: [["", ""]] }, {}],

@@ -162,8 +162,9 @@ async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) 
 }
 
 /** What a list names and the canvas does not have would be skipped, and be missing in what is paid for. */
-async function whyMissing({ tool, args }: PreparedCall, { canvas }: AgentContext): Promise<string> {
-  if (isOutside(tool!)) return "";
+async function whyMissing({ tool, name, args }: PreparedCall, { canvas }: AgentContext): Promise<string> {
+  const isToComeBack = name === "canvas_graph_op" && args.action === "undo";
+  if (isOutside(tool!) || isToComeBack) return "";
   const lists = Object.entries(args).flatMap(([name, given]) =>
     name.endsWith("node_ids") ? listOf(given) : [],
   );

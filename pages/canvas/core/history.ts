@@ -53,6 +53,13 @@ declare module "./canvas" {
     heldNode(id: string): CanvasNode | undefined;
     undo(): void;
     redo(): void;
+    /** What was deleted and can come back, the latest last. */
+    deletedNodes(): CanvasNode[];
+    /**
+     * Puts a deleted node back, with all that went in the same step; what was made, written or moved since stays. It
+     * belongs to the caller's step. Answers the nodes as they were before that deletion.
+     */
+    bringBack(id: string): CanvasNode[];
     /** Takes back without a trace what was recorded after a step. */
     dropStepsAfter(last: Step | undefined): void;
   }
@@ -317,6 +324,26 @@ export function installHistory(canvas: Canvas) {
       (node) => isAwaited(node) && changes.some(({ nodes }) => changeOfNode(nodes, node.id) !== undefined),
     );
 
+  const deletedIn = ({ changes }: Step) =>
+    changes
+      .flatMap(({ nodes }) => (nodes?.kind === "list" ? nodes.gone : []))
+      .map(({ item }) => item as unknown as CanvasNode);
+
+  function bringBack(id: string): CanvasNode[] {
+    const at = page.history.findLastIndex((step) => deletedIn(step).some((node) => node.id === id));
+    const now = { nodes: state.nodes, edges: state.edges };
+    const before = page.history.slice(at).reduceRight((document, step) => without(step, document), now);
+    // What the step has put in its place stays.
+    const kept = (change?: Change) => (change?.kind === "list" ? { ...change, made: new Map() } : change);
+    const changes = page.history[at].changes.map(({ nodes, edges, ...more }) => ({
+      ...more,
+      nodes: kept(nodes),
+      edges: kept(edges),
+    }));
+    takeBack({ changes, ordered: new Set() }, true);
+    return before.nodes;
+  }
+
   function move(from: Step[], to: Step[], isUndo = false) {
     closeStep();
     for (const step of from.toReversed()) {
@@ -367,14 +394,17 @@ export function installHistory(canvas: Canvas) {
         work,
       ),
     heldNode(id) {
-      const changes = [...page.history, ...page.future].flatMap((step) => step.changes);
-      const gone = changes.flatMap(({ nodes }) => (nodes?.kind === "list" ? nodes.gone : []));
-      return (
-        canvas.nodeById(id) ?? (gone.findLast(({ item }) => item.id === id)?.item as CanvasNode | undefined)
-      );
+      const deleted = [...page.history, ...page.future].flatMap(deletedIn);
+      return canvas.nodeById(id) ?? deleted.findLast((node) => node.id === id);
     },
     undo: () => move(page.history, page.future, true),
     redo: () => move(page.future, page.history),
+    deletedNodes: () =>
+      page.history
+        .filter((step) => !step.refusal?.())
+        .flatMap(deletedIn)
+        .filter(({ id }) => !canvas.nodeById(id)),
+    bringBack,
     dropStepsAfter(last) {
       closeStep();
       const steps = page.history.splice(last ? page.history.lastIndexOf(last) + 1 : 0);

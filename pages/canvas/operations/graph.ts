@@ -2,11 +2,11 @@ import { inReadingOrder } from "../../../common/planning/reading-order";
 import type { Fields } from "../../../common/values";
 import { cutTo } from "../../../common/values";
 import { noteLastSeen } from "../commands/selection";
-import { overlaps } from "../core/boxes";
+import { overlaps, unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { changeOf } from "../core/changes";
 import { refuse, type ToolResult } from "../core/operations";
-import { freePlace, withRoomToGrow } from "../core/room";
+import { freePlace, makeWay, withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
 import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
@@ -17,6 +17,12 @@ const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
 const CELL = { width: 220, height: 160, gap: 40 };
 
+const NOTHING_UNDONE = "没有撤销任何内容";
+/** So many deleted nodes are named to whoever asks for one that is not among them. */
+const MOST_NAMED = 12;
+
+const nameOf = ({ title, label }: CanvasNode) => title || label;
+const isCalled = (name: string) => (node: CanvasNode) => node.id === name || nameOf(node) === name;
 const idOf = (value: unknown) => (value === undefined || value === null ? "" : String(value));
 const idList = (value: unknown) => (Array.isArray(value) ? value.map(idOf) : []);
 
@@ -112,7 +118,12 @@ export function installGraphTool(canvas: Canvas) {
       return { ok: true, node_id: id, data: { id, title: text } };
     },
 
-    undo: () => step(canvas.undo, "没有撤销任何内容"),
+    undo({ node_id, group_id, node_ids }) {
+      const wanted = [node_id, group_id, ...idList(node_ids)]
+        .map((name) => idOf(name).trim())
+        .filter(Boolean);
+      return wanted.length > 0 ? putBack(wanted) : step(canvas.undo, NOTHING_UNDONE);
+    },
     redo: () => step(canvas.redo, "没有重做任何内容"),
   };
 
@@ -143,6 +154,52 @@ export function installGraphTool(canvas: Canvas) {
     const taken = covered.every(isLoose) ? others : others.filter(stays);
     const fall = freePlace(group, taken, true).y - group.y;
     for (const node of [group, ...children]) node.y += fall;
+  }
+
+  /** What its user has done since, and may have paid for, stays: whoever names a node never takes back the newest step. */
+  function putBack(wanted: string[]): ToolResult {
+    const deleted = canvas.deletedNodes();
+    const unknown = wanted.find((name) => !deleted.some(isCalled(name)));
+    if (unknown) {
+      const isThere = state.nodes.some(isCalled(unknown));
+      const others = deleted.slice(-MOST_NAMED).map((node) => `「${nameOf(node)}」${node.id}`);
+      return refuse(
+        `没有撤销：${isThere ? `「${unknown}」就在画布上` : `删掉的节点里没有「${unknown}」`}，能放回的有：${others.join("、") || "无"}`,
+      );
+    }
+    return step(() => {
+      const before = canvas.takeSnapshot();
+      for (const name of wanted) {
+        const { id } = deleted.findLast(isCalled(name))!;
+        if (!canvas.nodeById(id)) layFree(canvas.takeSnapshot().nodes, canvas.bringBack(id));
+      }
+      canvas.pushHistory(before);
+    }, NOTHING_UNDONE);
+  }
+
+  /** Where something has come to lie since `earlier`, what is there again goes to free room below. */
+  function layFree(present: CanvasNode[], earlier: CanvasNode[]) {
+    const [now, then] = [present, earlier].map((nodes) => new Map(nodes.map((node) => [node.id, node])));
+    const hasCome = (other: CanvasNode, node: CanvasNode) => {
+      const [there, here] = [then.get(other.id), then.get(node.id)];
+      return overlaps(other, node) && !(there && here && overlaps(there, here));
+    };
+    const back = state.nodes.filter(({ id }) => !now.has(id));
+    const others = canvas.visibleNodes().filter(({ id }) => now.has(id));
+    const frameOf = ({ parentId }: CanvasNode) => others.find(({ id }) => id === parentId);
+    for (const frame of new Set(back.map(frameOf))) {
+      const own = back.filter((node) => frameOf(node) === frame);
+      const beside = frame ? others.filter((node) => frameOf(node) === frame) : others;
+      if (beside.some((other) => own.some((node) => hasCome(other, node)))) {
+        const { left: x, top: y, right, bottom } = unionBox(own);
+        const fall = freePlace({ x, y, width: right - x, height: bottom - y }, beside, true).y - y;
+        for (const node of own) node.y += fall;
+      }
+      if (!frame) continue;
+      canvas.syncGroupBounds(frame);
+      const around = others.filter((node) => node !== frame && frameOf(node) !== frame);
+      if (around.some((other) => hasCome(other, frame))) makeWay(state.nodes, frame, now.get(frame.id)!);
+    }
   }
 
   /** The last step may be the user's own, so whoever asked for one hears what it was. */

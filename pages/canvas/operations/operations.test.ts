@@ -660,6 +660,53 @@ test("an agent hears what an undo took back, which may be the user's last step",
   expect(graph("undo")).toEqual({ ok: false, error: "没有撤销任何内容" });
 });
 
+test("a picture that was deleted comes back alone when it is named, and is seen", () => {
+  const cat = image("猫", { status: "ready", src: "cat.png" });
+  const place = [cat.x, cat.y];
+  graph("delete", { node_id: cat.id });
+  const poster = image("海报", { status: "ready", src: "poster.png" });
+  expect([poster.x, poster.y]).toEqual(place);
+  canvas.pushHistory();
+  poster.text = "用户写的";
+  const refused = graph("undo", { node_id: "小猫" });
+  expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(`「猫」${cat.id}`) });
+  expect(graph("undo", { node_ids: ["猫"] }).data).toMatchObject({ came_back: [{ id: cat.id }], went: [] });
+  expect(canvas.nodeById(cat.id)).toMatchObject({ src: "cat.png", x: place[0] });
+  expect([canvas.nodeById(poster.id)!.x, canvas.nodeById(poster.id)!.y]).toEqual(place);
+  expect(overlaps(canvas.nodeById(cat.id)!, canvas.nodeById(poster.id)!)).toBe(false);
+
+  // Whoever asks again takes back nothing, and the next step without a name is that return.
+  expect(graph("undo", { node_id: cat.id })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining("就在画布上"),
+  });
+  expect(canvas.nodeById(poster.id)?.text).toBe("用户写的");
+  expect(graph("undo").data).toMatchObject({ went: [{ id: cat.id }], changed: [] });
+  expect(graph("undo").data).toMatchObject({ changed: [{ id: poster.id }] });
+});
+
+test("a picture comes back into its group, which has been tidied since, and covers neither its others nor its neighbours", () => {
+  const [pot, cup, tray] = ["茶壶", "茶杯", "茶盘"].map((title) => image(title));
+  const { node_id: group_id } = graph("group", { node_ids: ids(pot, cup, tray) });
+  const tidy = () => graph("tidy", { group_id, layout: "horizontal" });
+  tidy();
+  image("海滩");
+  const boxes = () => canvas.state.nodes.map(({ id, x, y, width, height }) => ({ id, x, y, width, height }));
+  const before = boxes();
+  graph("delete", { node_id: tray.id });
+  graph("undo", { node_id: tray.id });
+  expect(boxes()).toEqual(before);
+
+  graph("delete", { node_id: cup.id });
+  tidy();
+  graph("undo", { node_id: cup.id });
+  const group = canvas.nodeById(group_id)!;
+  for (const one of canvas.state.nodes) {
+    const covered = canvas.state.nodes.filter((other) => overlaps(one, other) && other !== group);
+    expect(covered).toEqual(one === group ? canvas.groupChildren(group.id) : [one]);
+  }
+});
+
 test("an agent rewrites texts and tables in place, and hears when there is nothing to rewrite", () => {
   const text = note("旧的");
   const table = write({ kind: "table", columns: ["镜号", "台词"], rows: [["1", "早"]] });
