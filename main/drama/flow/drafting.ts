@@ -59,7 +59,7 @@ function selectedCards({ run, guard }: Production): string[] {
 }
 
 function newDraft(production: Production): StoryboardDraft {
-  const { run, guard } = production;
+  const { run, guard, earlierPeople } = production;
   const choices = guard.state.stageChoices.filter(({ stage }) => stage === 1 || stage === 2);
   const summaries = choices.map(({ summary }) => summary);
   const shots = choices.map((choice) => choice.shots);
@@ -71,7 +71,8 @@ function newDraft(production: Production): StoryboardDraft {
     cutTo(parts.filter(Boolean).join("\n"), limit);
   return {
     fastMode: guard.isDaihuoShipin,
-    brief: joined(5000, ...said, wishes, ...summaries, ...cards.slice(-2), ...shots),
+    // Those who may not be wanted come last: nothing that was chosen is cut off for them.
+    brief: joined(5000, ...said, wishes, ...summaries, ...cards.slice(-2), ...shots, earlierPeople),
     batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
     lengths: guard.state.filmSeconds,
     likeliest: likeliestLength(guard.state.filmSeconds, said),

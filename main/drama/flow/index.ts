@@ -10,6 +10,7 @@ import { changeFilm } from "./change";
 import { compactCompletedStageSkillDocs, compactSupersededVideoAudits } from "./compaction";
 import { noteWish, recordModelQuestion } from "./confirmations";
 import { createDrafting, stage03MissingStoryboard } from "./drafting";
+import { tellEarlierPeople } from "./earlier-people";
 import { filmNote, isHalfDone, missingClips, missingFrames } from "./film";
 import {
   afterBatch,
@@ -155,6 +156,7 @@ function leadProduction(production: Production, options: DramaOptions): RunFlow 
     async begin() {
       // Neither question needs the other's answer.
       const pace = readPace(production, production.unclearPace);
+      await tellEarlierPeople(production);
       await beforeMessage(production, () => placeProductPhotos(production, options.saveMedia));
       await settlePace(production, pace);
       await beforeMessage(production, async () => {

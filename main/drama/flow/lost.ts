@@ -13,7 +13,7 @@ import { noteReplaced } from "./redrawn";
 const PHOTO = "产品照片";
 
 /** Undefined when the canvas does not answer, which has lost nothing. */
-async function picturesOn({ context }: Run): Promise<NodeView[] | undefined> {
+export async function picturesOn({ context }: Run): Promise<NodeView[] | undefined> {
   const listed = await context.canvas.call("canvas_list_nodes", {});
   // The photo of a product may be a subject.
   const isPicture = ({ type }: NodeView) => type === "image" || type === "subject";

@@ -28,10 +28,10 @@ export function pendingStagePauseTarget(production: Production): number {
 export const orderOf = ({ state }: XijuGuard, goal: string) => [...state.saidBefore, goal].join("\n");
 
 /** Whoever draws the pictures must see the product, so the user's photos go along. */
-export function handoffMessage({ run, guard, pictures }: Production, stage: number): Message {
+export function handoffMessage({ run, guard, pictures, earlierPeople }: Production, stage: number): Message {
   const brief = guard.buildStageHandoffBrief(stage, orderOf(guard, run.userGoal));
   if (stage !== 4) return { role: "user", content: brief };
-  const text = pictures ? `${brief}\n\n${messageText(pictures)}` : brief;
+  const text = [brief, earlierPeople, pictures && messageText(pictures)].filter(Boolean).join("\n\n");
   if (!guard.isDaihuoShipin) return { role: "user", content: text };
   const [task = run.conversation[0]] = findTasks(run.conversation, [run.userGoal]);
   const { content = "" } = pictures ?? task ?? {};

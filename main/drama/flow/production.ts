@@ -14,6 +14,8 @@ export interface Production {
   placedPhotos?: number;
   /** What the user has sent for the film, as a model sees it. */
   pictures?: Message;
+  /** Who has played in the films before this one. */
+  earlierPeople?: string;
   /** The film that is there, and what its clips were written from. */
   filmed?: Filmed;
   /** The user wants nothing else than that it goes on. */

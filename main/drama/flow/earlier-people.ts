@@ -1,0 +1,43 @@
+import { fieldsOf } from "../../../common/values";
+import { filmOf, leftBefore } from "../../agent/run/earlier-films";
+import { addNote } from "../../agent/run/hosting";
+import { isOfUser } from "../../agent/run/messages";
+import { titleOf } from "../../agent/run/which-film";
+import { restoreState } from "../guard/state";
+import { type DramaImageRecord, ofCategory } from "../pictures";
+import { picturesOn } from "./lost";
+import type { Production } from "./production";
+
+/** Who has played in the project's earlier films. Only the model knows whether its user wants them again. */
+
+const HEAD =
+  "这个项目以前的片子里的人，最新的片子在前。用户这次还要他们时（例如再拍一集），沿用他们的名字和长相，画他们的角色图时把原图的 node_id 写进 reference_node_ids；用户没有要他们时，另写新的人物，不用下面的人：";
+
+/** All that are still known: another film may have come between two episodes. */
+async function peopleBefore({ run }: Production): Promise<string> {
+  const films = leftBefore(run).flatMap((film) => {
+    const { generatedImages } = restoreState(fieldsOf(film.xijuGuard));
+    const people = ofCategory(generatedImages, "base_character");
+    return filmOf(film) && people.length > 0 ? { film, people } : [];
+  });
+  if (films.length === 0) return "";
+  const nodes = await picturesOn(run);
+  const isHere = (id: string) => !nodes || nodes.some((node) => node.id === id);
+  const told = ({ node_id: id, title, visualAnchor }: DramaImageRecord) =>
+    `${title}（${isHere(id) ? `node_id ${id}` : "图已经删除，不能引用"}）${visualAnchor ? `：${visualAnchor}` : ""}`;
+  return [
+    HEAD,
+    ...films.map(({ film, people }) => `- 《${titleOf(film)}》：${people.map(told).join("；")}`),
+  ].join("\n");
+}
+
+/** A film that goes on has heard of them when it began. */
+export async function tellEarlierPeople(production: Production) {
+  const { run, guard, from } = production;
+  if (guard.active) production.earlierPeople = await peopleBefore(production);
+  if (!production.earlierPeople || from) return;
+  addNote(run, production.earlierPeople);
+  // What its user says is the last word.
+  const message = run.conversation.findLastIndex(isOfUser);
+  run.conversation.splice(message, 0, ...run.conversation.splice(-1));
+}
