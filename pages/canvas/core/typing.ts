@@ -15,6 +15,20 @@ export interface TypedField {
 export function followTyping(canvas: Canvas, { attribute, field, write }: TypedField) {
   const fields = [field];
 
+  /** A card is not drawn anew under the caret. With what stood there before, the next letter would undo another's change. */
+  function showRecord() {
+    const typed = document.activeElement as HTMLTextAreaElement | null;
+    if (!typed?.hasAttribute(attribute)) return;
+    const text = canvas.nodeById(typed.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId)?.[field];
+    // The browser has its own line ends.
+    if (typeof text !== "string" || text.replace(/\r\n?/g, "\n") === typed.value) return;
+    const { selectionStart, selectionEnd, selectionDirection } = typed;
+    typed.value = text;
+    typed.setSelectionRange(selectionStart, selectionEnd, selectionDirection);
+  }
+  canvas.hooks.nodesDrawn.add(showRecord);
+  canvas.hooks.nodeDrawn.add(showRecord);
+
   // The keyboard goes back to the canvas, which ends the edit as a press elsewhere does.
   canvas.element("canvasNodes").addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.isComposing || !(event.target as Element).hasAttribute(attribute))

@@ -724,6 +724,20 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
   expect(table.rows).toEqual([["1", "晚"]]);
 });
 
+test("who stands in a text that an agent rewrites sees the new one, and goes on writing there", () => {
+  const card = note("一行\r\n二行");
+  const field = canvas.nodeElement(card.id)!.querySelector("textarea")!;
+  // As a browser has it.
+  field.value = "一行\n二行";
+  field.focus();
+  field.setSelectionRange(1, 1);
+  const shown = vi.spyOn(field, "setSelectionRange");
+  image("别的");
+  expect(shown).not.toHaveBeenCalled();
+  run("canvas_update_node", { id: card.id, content: "早市两行" });
+  expect([field.value, field.selectionStart, document.activeElement]).toEqual(["早市两行", 1, field]);
+});
+
 const POEM = "月光落在窗台\n".repeat(11).trim();
 const box = ({ x, y, width, height }: CanvasNode) => ({ x, y, width, height });
 
