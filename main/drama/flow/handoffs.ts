@@ -216,6 +216,7 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
     );
   }
   if (!guard.isDaihuoShipin) return undefined;
-  if (hasStoryboard) return afterStoryboard(production);
-  return isDrawn ? afterDrawing(production) : undefined;
+  // A storyboard that was corrected beside the last pictures is no reason to wait, unless some no longer fit it.
+  if (isDrawn && !unfit) return afterDrawing(production);
+  return hasStoryboard ? afterStoryboard(production) : undefined;
 }
