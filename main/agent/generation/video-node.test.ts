@@ -114,6 +114,9 @@ test("only on the phone, where nobody can press it, an agent hears that it order
     expect(told).not.toContain("submit_video_node");
     const drama = { isDuanju: true, storyboardOf: () => "table" };
     expect(await nextStep(prompt, { channelContext, xijuGuard: drama })).toBe(told);
+    // Whoever has ordered the film at the window need not press it either.
+    expect(await nextStep(prompt, { unattended: false })).toMatch(new RegExp(`^${told}。.*不用等他点`));
+    expect(await nextStep(prompt, { unattended: false, xijuGuard: drama })).toBe(told);
     // A trailer, for instance, is none of its clips; and not every kind of drama offers to make them.
     for (const other of [{ storyboardOf: () => undefined }, { isDuanju: false }]) {
       const onPhone = await nextStep(prompt, { channelContext, xijuGuard: { ...drama, ...other } });

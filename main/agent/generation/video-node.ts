@@ -15,6 +15,8 @@ import { storyboardLines } from "./storyboard-lines";
 
 export interface VideoNodeOptions extends Pick<ChatOrigin, "channelContext"> {
   canvas: RunCanvas;
+  /** Of an agent's run; programs outside have none. */
+  unattended?: boolean;
   /** False always places a new node. */
   reuseDraft?: boolean;
   /** Of the film that the clip belongs to. */
@@ -28,6 +30,8 @@ const REUSE_PROMPT_CHARS = 80;
 const PLACED =
   "视频节点已建好，等用户自己选模型/画幅/清晰度后点生成；不要说视频已经生成，也不要再建一个同样的节点";
 const WAITING = "这个提示词的视频节点画布上已经有了，等用户自己选参数后点生成；不要说视频已经生成";
+/** Where the run is told when it orders a film itself. */
+const ORDERED = "。用户已经说了要成片的，不用等他点，照「生成视频」一节提交";
 
 const RENEWED = "它的提示词已经是这次写的，不用再改";
 const USERS_WORDS =
@@ -203,6 +207,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   const storyboard = options.xijuGuard?.storyboardOf?.(args);
   // Only where clips are audited does the drama itself offer to make them.
   const inChat = ordersInChat(options, options.xijuGuard?.isDuanju && storyboard);
+  const whoOrders = inChat || (options.unattended === false && !storyboard ? ORDERED : "");
   const find = () =>
     isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
@@ -215,7 +220,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     const { segment_group, isReworded } = waiting;
     const words = isReworded ? USERS_WORDS : RENEWED;
     const own = isTransfer || (isLeft && !isReworded) ? WAITING : `${WAITING}。${words}`;
-    const next_step = own + inChat;
+    const next_step = own + whoOrders;
     // The card's own length was not looked at.
     const told = given.seconds && warning;
     const data = { title, awaiting_user: true, reused: true, segment_group, next_step, warning: told };
@@ -236,7 +241,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     seconds,
     references: answer.data?.references ?? 0,
     segment_group: answer.data?.segment_group,
-    next_step: PLACED + inChat,
+    next_step: PLACED + whoOrders,
     warning,
   };
   return { ok: true, title, node_id: answer.node_id, data };

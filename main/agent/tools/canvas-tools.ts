@@ -261,7 +261,7 @@ export const canvasTools: AgentTool[] = [
     name: "canvas_editor_op",
     title: "轻量视频剪辑工作台",
     description:
-      "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。一个项目只有一条时间线：create 也是接在已有的片段后面；要另做一条短片，用 video_stitch_clips；没有用户同意，不要为它删掉已有的片段。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。",
+      "编辑项目的剪辑时间线：放入画布上的视频、图片和音频，分割、删除片段，或打开剪辑台给用户看。一个项目只有一条时间线：create 也是接在已有的片段后面；要另做一条短片，用 video_stitch_clips；没有用户同意，不要为它删掉已有的片段。视频和图片放 v1，音频放 a1，放错轨道的片段不会导出。用户在剪辑台导出的成片会放到画布上。",
     args: {
       action: {
         type: "string",
@@ -270,7 +270,11 @@ export const canvasTools: AgentTool[] = [
         desc: "要做的操作",
       },
       title: title("create：成片名称"),
-      source_node_ids: { type: "array", items: "string", desc: "create / add_clips：素材节点，按播放顺序" },
+      source_node_ids: {
+        type: "array",
+        items: "string",
+        desc: "create / add_clips：素材节点，按播放顺序；图片每写一次放 3 秒，可以重复写",
+      },
       track: { type: "string", maxLength: 10, desc: "v1（视频、图片）或 a1（音频）；默认按素材类型" },
       clip_id: { type: "string", desc: "split_clip / delete_clip：get_timeline 给出的片段 id" },
       time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },

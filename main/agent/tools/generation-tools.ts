@@ -156,7 +156,8 @@ export const generationTools = [
   builtIn({
     name: "stitch_image_grid",
     title: "拼合九宫格",
-    description: "把九张已完成的图片按顺序拼成一张 3×3 的图，不花费积分。",
+    description:
+      "把九张已完成的图片按顺序拼成一张 3×3 的 9:16 竖图，每格也是竖的，横图和方图的两边会裁掉；不花费积分。",
     args: {
       node_ids: {
         type: "array",
