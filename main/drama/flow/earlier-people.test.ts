@@ -7,7 +7,7 @@ const order = (skillId: string, product: string) => ({
   message: `目标时长：30秒。产品：${product}`,
 });
 const FILM = order("duanju-poxi", "旋转拖把");
-const NOTE = "以前的片子里的人";
+const NOTE = "以前的片子里的角色";
 const allOf = ({ turns }: Asked) => turns.map(({ text }) => text).join("\n");
 
 test("whoever writes the next episode and draws it knows who has played before, also in the film before the last", async () => {
