@@ -121,6 +121,8 @@ export interface LongVideoRecord extends Music {
   askedSeconds?: number;
   /** A hash of the texts that it was planned from. */
   idea?: string;
+  /** The text of its node when it was laid, if that is read out. */
+  script?: string;
   shotCount?: number;
   audioSource?: AudioSource;
   narration?: boolean;

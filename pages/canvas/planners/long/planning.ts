@@ -25,6 +25,8 @@ interface Replacing {
   node: CanvasNode;
   /** A re-plan takes the place of this one; copies of it are left alone. */
   replacesGroupId?: string;
+  /** The words that are read out in it, where its node has others. */
+  corrected?: string;
 }
 
 export function replacedGroup(canvas: Canvas, { replacesGroupId }: Replacing): LongNode | undefined {
@@ -76,8 +78,8 @@ export function wishOf(canvas: Canvas, node: CanvasNode): Wish {
   };
 }
 /** Each wish has a plan of its own: its user may come back to an earlier one. */
-const keyOf = (project: string, { node, replacesGroupId }: Replacing, { words, wired }: Wish) =>
-  JSON.stringify([project, node.id, replacesGroupId, words, wired]);
+const keyOf = (project: string, { node, replacesGroupId, corrected }: Replacing, { words, wired }: Wish) =>
+  JSON.stringify([project, node.id, replacesGroupId, corrected, words, wired]);
 
 /** Whether a plan waits for the next start of its node. */
 export type Wait = (isWaiting?: boolean) => void;

@@ -5,6 +5,7 @@ import { CANCEL, openDialog, paragraph } from "../dialog";
 import { groupWorkOf } from "../group-work";
 import { isSameIdea, materialsOf, referenceFilm } from "./film/draft";
 import { startLongfilmPlan } from "./film/roads";
+import { correctedScript } from "./film/script-audio";
 import { isLongFilm, isMaking, type LongNode } from "./group";
 import { opensWaitingPlan, REPLAN_BUSY } from "./planning";
 import { openLongformDuration } from "./reshoot/entry";
@@ -40,13 +41,14 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const { source = "idea", mode = "hybrid", storyBible, keyframesFirst } = record;
   const refNode = referenceFilm(canvas, node, record.refSourceId);
   if (source === "ref" && !refNode?.src) return canvas.toast("参考视频节点已经不在了，没法重新规划", "alert");
-  const materials = materialsOf(canvas, node, source);
+  const wired = materialsOf(canvas, node, source);
+  const materials = { ...wired, corrected: correctedScript(canvas, group, wired) };
   if (source === "idea" && !materials.prompt)
     return canvas.toast("先写一句要拍什么，或连一段参考视频：长片要有东西可拆", "alert");
   // Its segments may have been shortened or taken out since; that is its length, unless the user has chosen another.
   const wished = canvas.longfilmDurationRequest(node);
   const isNewLength = record.askedSeconds !== undefined && wished > 0 && wished !== record.askedSeconds;
-  if (opensWaitingPlan(canvas, { node, replacesGroupId: group.id })) return;
+  if (opensWaitingPlan(canvas, { ...materials, replacesGroupId: group.id })) return;
   await startLongfilmPlan(canvas, {
     ...materials,
     refNode,

@@ -50,6 +50,8 @@ export interface LongfilmDraft extends WiredPictures {
   audioOverride?: { node: CanvasNode; duration: number };
 
   // Of a re-plan
+  /** What is read out in place of the node's text. */
+  corrected?: string;
   storyBible?: StoryBible | null;
   music?: Music;
   replacesGroupId?: string;
@@ -80,9 +82,10 @@ export function materialsOf(canvas: Canvas, node: CanvasNode, source: FilmSource
   return { node, source, prompt, told, context, ...pictures };
 }
 
-type Idea = Pick<LongfilmDraft, "prompt" | "context">;
+type Idea = Pick<LongfilmDraft, "prompt" | "context" | "corrected">;
 /** A comma that was corrected makes no other film. */
-export const ideaOf = ({ prompt, context = [] }: Idea) => shortHash(soundOf([prompt, ...context].join("\n")));
+export const ideaOf = ({ prompt, context = [], corrected = prompt }: Idea) =>
+  shortHash(soundOf([corrected, ...context].join("\n")));
 /** Older films have not noted theirs. */
 export const isSameIdea = ({ idea }: LongVideoRecord, now: Idea) => [undefined, ideaOf(now)].includes(idea);
 

@@ -84,6 +84,7 @@ function recordOf(
     targetSeconds: total,
     askedSeconds: canvas.longfilmDurationRequest(node),
     idea: ideaOf(film),
+    script: source === "script" ? film.told : undefined,
     ...musicUnder(canvas, film, old),
     sourceId: node.id,
     refSourceId: film.refNode?.id,

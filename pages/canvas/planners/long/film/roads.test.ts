@@ -565,26 +565,53 @@ test.each(["script", "idea"])(
   },
 );
 
+const asItWas = (text: string) => text;
+const corrected = (text: string) => text.replace("保温杯", "焖烧杯");
+const withPause = (text: string) => text.replace("，早上", "……\n\n早上");
+const rewritten = (text: string) => text.replace("闺蜜", "同事");
 test.each([
-  ["the script, too", true, 1],
-  ["its card alone", false, 0],
-])("a new plan knows what a narration reads, also after a change of %s", async (_, isBoth, bought) => {
-  const laid = await laidFilm([]);
-  const { canvas, run, settled, sent } = laid;
-  const film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
-  await run(film);
-  const now = SCRIPT.replace("保温杯", "焖烧杯");
-  longfilmNarrationNode(canvas, film)!.prompt = now;
-  if (isBoth) canvas.nodeById(film.longform.sourceId)!.prompt = now;
-  const from = sent.length;
-  for (const old of document.querySelectorAll("dialog")) old.remove();
-  await settled(replanLongfilm(canvas, film));
-  document.querySelector<HTMLElement>("dialog .primary")!.click();
-  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
-  const next = canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
-  expect(sent.slice(from).map(({ prompt }) => prompt)).toEqual(Array(bought).fill(now));
-  expect(longformGroupBarMarkup(canvas, next).includes("旁白是旧内容")).toBe(!isBoth);
-});
+  ["whose card says something else", corrected, false, asItWas, asItWas, 0, ""],
+  ["that is corrected on its card and in its node", corrected, false, corrected, corrected, 1, "1"],
+  ["that is corrected on its card and read anew", corrected, true, asItWas, corrected, 0, "1"],
+  ["with a pause on its card", withPause, true, asItWas, withPause, 0, ""],
+  ["with a pause in its node", asItWas, false, withPause, withPause, 1, ""],
+  [
+    "that is corrected, with a pause in its node",
+    corrected,
+    true,
+    withPause,
+    (text: string) => corrected(withPause(text)),
+    1,
+    "1",
+  ],
+  ["that is corrected, and whose node is rewritten", corrected, true, rewritten, rewritten, 1, "1"],
+])(
+  "two new plans of a film with a text %s read the same, and film anew what has other words",
+  async (_, onCard, isRead, inNode, reads, bought, anew) => {
+    const laid = await laidFilm([]);
+    const { canvas, run, settled, sent } = laid;
+    let film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
+    await run(film);
+    const card = longfilmNarrationNode(canvas, film)!;
+    card.prompt = onCard(SCRIPT);
+    if (isRead) await order(laid, card.id);
+    canvas.nodeById(film.longform.sourceId)!.prompt = inNode(SCRIPT);
+    const from = sent.length;
+    for (const _round of [1, 2]) {
+      for (const old of document.querySelectorAll("dialog")) old.remove();
+      await settled(replanLongfilm(canvas, film));
+      document.querySelector<HTMLElement>("dialog .primary")!.click();
+      await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+      film = canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
+    }
+    expect(sent.slice(from).map(({ prompt }) => prompt)).toEqual(Array(bought).fill(reads(SCRIPT)));
+    const now = longfilmNarrationNode(canvas, film)!;
+    expect(now.longfilmNarration!.read).toBe(reads(SCRIPT));
+    expect(longformGroupBarMarkup(canvas, film).includes("旁白是旧内容")).toBe(now.prompt !== reads(SCRIPT));
+    const open = longformShots(canvas, film).filter(({ status }) => status !== "ready");
+    expect(open.map(({ longform }) => longform.index! + 1).join()).toBe(anew);
+  },
+);
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));

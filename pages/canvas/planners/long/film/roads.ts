@@ -257,7 +257,7 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
 /** The setup stays until the reading is there, so that whoever could not get it can press again. */
 const scriptRoad: Road = async (planning, draft) => {
   const { canvas, modelMax } = planning;
-  const { node, told: script, context } = draft;
+  const { node, told, corrected: script = told, context } = draft;
   const refusal = scriptRefusal(canvas, node, script);
   if (refusal) throw new Error(refusal);
   const master = draft.audioOverride ?? (await ensureLongfilmScriptAudio(canvas, planning, node, script));

@@ -1,9 +1,10 @@
 import { DEFAULT_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { partsOf } from "../../../../../common/planning/long/places";
 import {
   LONGFILM_SCRIPT_MAX_CHARS,
   longfilmScriptSeconds,
 } from "../../../../../common/planning/long/script-rows";
-import { spokenLength } from "../../../../../common/prompts/structured-prompt";
+import { soundOf, spokenLength } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
 import { freePlace } from "../../../core/room";
 import { setFields } from "../../../core/set-fields";
@@ -14,8 +15,10 @@ import type { GroupWork } from "../../group-work";
 import { layNode } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { scriptAudioTitle } from "../frames";
+import { type LongNode, longfilmNarrationNode } from "../group";
 import { finishNode } from "../run/making";
 import { wordsRead } from "../run/narration";
+import { ideaOf, type LongfilmDraft } from "./draft";
 
 /* A script is read out first: the reading's length is the film's. */
 
@@ -37,6 +40,44 @@ export function scriptRefusal(canvas: Canvas, node: CanvasNode, script: string):
     references: [],
   };
   return missingInput(canvas, reader)?.message;
+}
+
+/** The corrected words of a text, with the pauses that were typed into the text itself since: its own words are the same. */
+function withPauses(corrected: string, was: string, now: string): string {
+  const [before, after] = [was, now].map((text) => text.split(/[^\s\p{P}\p{S}]/u));
+  const pieces = [""];
+  const pauses: string[] = [];
+  for (const [at, sign] of [...soundOf(was)].entries()) {
+    if (at === 0 || before[at] === after[at]) pieces.push(pieces.pop() + before[at] + sign);
+    else {
+      pauses.push(after[at]);
+      pieces.push(sign);
+    }
+  }
+  const kinds = pieces.map((text) => ({ kind: "words", text }));
+  return partsOf(was, corrected, kinds)
+    .map(({ kind, now: text }, at) => (kind || soundOf(text) ? text : (pauses[at / 2 - 1] ?? text)))
+    .join("");
+}
+
+/**
+ * What is read out in place of the text of a film's node: its words as they were corrected on the reading's card. Nothing
+ * when nobody has, or once the node has other words.
+ */
+export function correctedScript(
+  canvas: Canvas,
+  group: LongNode,
+  source: Pick<LongfilmDraft, "prompt" | "told" | "context">,
+): string | undefined {
+  const reading = longfilmNarrationNode(canvas, group);
+  const heard = reading?.longfilmScriptAudio && wordsRead(reading);
+  if (!heard) return undefined;
+  const { told } = source;
+  const { idea, script: noted } = group.longform;
+  // Older films have noted only a hash of their words.
+  const script = noted ?? (reading.longfilmNarration?.isAnother && idea === ideaOf(source) ? told : heard);
+  if (heard === script || soundOf(script) !== soundOf(told)) return undefined;
+  return withPauses(heard, script, told);
 }
 
 const mastersOf = ({ state }: Canvas, { id }: CanvasNode) =>
