@@ -27,7 +27,9 @@ export const revisesFilm = (message: string) =>
 const UPDATE = "改过了，请照它更新视频节点";
 /** What the canvas asks for when that has changed from which a film's clips were written. */
 export const updateOf = (film: string, changed: string) => `《${film}》的${changed}${UPDATE}`;
-export const updatesFilm = (message: string) => message.endsWith(UPDATE);
+/** `film`: whether it does so for that one. */
+export const updatesFilm = (message: string, film?: string) =>
+  message.endsWith(UPDATE) && (film === undefined || message.startsWith(`《${film}》`));
 
 /** In the words of the options under a first frame. */
 export const keepsIdea = (text: string) => /微调|确认\s*@?图?1?\s*满意/.test(text);

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
+import { linesOfCell } from "../../../common/planning/storyboard-lines";
 import { fieldsOf } from "../../../common/values";
 import { createCanvas } from "./canvas.fixture";
-import { linesOfCell, storyboardLines } from "./storyboard-lines";
+import { storyboardLines } from "./storyboard-lines";
 import { writeVideoNode } from "./video-node";
 
 test("a wish that is repeated finds the video node that still waits", async () => {

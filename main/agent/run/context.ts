@@ -9,6 +9,9 @@ import type { Run } from "./state";
 /** Nobody knows which connectors read the web. Whoever posts there reads nothing. */
 const READS_WEB = /^(?:browser_(?!publish_post$)|mcp_|connector_call$)/;
 
+/** They change storyboards, or the clips that are written from them. */
+const WRITES = ["canvas_write_node", "canvas_write_table", "canvas_update_node"];
+
 /** The services and facts that every tool of this run gets. */
 export function createToolContext(run: Omit<Run, "context">): AgentContext {
   const { input, services } = run;
@@ -27,8 +30,11 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       const isPicture = tool === "canvas_write_node" && args?.kind === "image" && run.others.length > 0;
       // A clip waits for the voices of an earlier one, unless its user does not want that listened to.
       const isOrder = tool === "canvas_get_node" && args?.with_video_input === true;
+      const isLed = run.flow?.leads() === true;
       const given = {
         ...args,
+        // A drama's host notes itself what its clips tell.
+        ...(!isLed && WRITES.includes(tool) && { writer: { run: run.id, wish: run.userGoal } }),
         ...(isPicture && { others: run.others }),
         ...(isOrder && ({ cuts_voices: !run.declined.get("video_extract_voices") } satisfies NodeQuestion)),
       };

@@ -226,8 +226,8 @@ function filmBySign(message: string, films: Checkpoint[], isNext: boolean): Mean
   if (paused && revisesFilm(message)) return { film: paused };
   if (paused && message.replace(/[「」]/g, "").trim() === goOnTo(asText(paused.stageLabel)))
     return { film: paused, goesOn: true };
-  const changed = films.find((film) => message.startsWith(`《${titleOf(film)}》`));
-  if (changed && updatesFilm(message)) return { film: changed };
+  const changed = films.find((film) => updatesFilm(message, titleOf(film)));
+  if (changed) return { film: changed };
   const [last] = films;
   const isOpen = last && (!filmOf(last)!.isDone || owesChange(last));
   // Anything else that was said since may be what is to go on.

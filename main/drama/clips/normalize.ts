@@ -1,11 +1,12 @@
 import { outermostObject } from "../../../common/lenient-json";
+import { normalizeDialogueForMatch } from "../../../common/planning/storyboard-lines";
 import { parseTimeTokenToSec } from "../../../common/planning/storyboard-times";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
 import { withoutThoughts } from "../../../common/thoughts";
 import { fieldsOf, isGiven, trimmedText } from "../../../common/values";
 import { takesFigureWords } from "../appearance";
 import { extractRoleNameFromCharTitle } from "../pictures";
-import { countInternalDialoguePauses, normalizeDialogueForMatch } from "../storyboard/lines";
+import { countInternalDialoguePauses } from "../storyboard/lines";
 import { countCjkChars } from "../text";
 import { DUANJU_TAIL_OPENING_PAUSE_RE } from "../words";
 import { type ClipOptions, readClip, sanitizeDuanjuVideoPrompt, subjectsIn } from "./reading";

@@ -1,4 +1,5 @@
 import type { DramaGenre } from "../../../common/drama-genres";
+import { normalizeDialogueForMatch } from "../../../common/planning/storyboard-lines";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { parseTimeTokenToSec } from "../../../common/planning/storyboard-times";
 import { REFERENCE_FIELDS } from "../../../common/prompts/prompt-format";
@@ -11,7 +12,6 @@ import {
   normaliseRefIds,
   ofCategory,
 } from "../pictures";
-import { normalizeDialogueForMatch } from "../storyboard/lines";
 import type { StoryboardLine, Table } from "../storyboard/table";
 import { countCjkChars, positive } from "../text";
 import { showsProduct } from "../words";

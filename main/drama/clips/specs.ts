@@ -1,8 +1,8 @@
 import type { DramaGenre } from "../../../common/drama-genres";
+import { linesOfCell, quotedLines } from "../../../common/planning/storyboard-lines";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
 import { clamp, cleanText, trimmedText } from "../../../common/values";
-import { linesOfCell, quotedLines } from "../../agent/generation/storyboard-lines";
 import { showsWoman, takesFigureWords } from "../appearance";
 import {
   type DramaImageRecord,

@@ -1,4 +1,5 @@
 import { isFilmCalled, withoutMarks } from "../../../common/film-names";
+import { linesOfCell, normalizeDialogueForMatch } from "../../../common/planning/storyboard-lines";
 import {
   extractRowClipNumber,
   filmedRows,
@@ -7,7 +8,6 @@ import {
 } from "../../../common/planning/storyboard-rows";
 import { type NodeQuestion, type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
-import { linesOfCell } from "../../agent/generation/storyboard-lines";
 import { addNote, changeNode } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
 import type { BatchEntry } from "../../agent/run/state";
@@ -15,7 +15,7 @@ import { groupTitleOf } from "../clips/compiler";
 import { plannedSpan } from "../clips/picture-checks";
 import { diffStoryboardTables } from "../guard/edit-notice";
 import { clipNumberOf, normaliseRefIds } from "../pictures";
-import { isSaidAnew, mayBeNote, normalizeDialogueForMatch } from "../storyboard/lines";
+import { isSaidAnew, mayBeNote } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
 import { liesBeside } from "./beside";

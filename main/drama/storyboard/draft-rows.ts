@@ -1,8 +1,9 @@
+import { normalizeDialogueForMatch } from "../../../common/planning/storyboard-lines";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { parseRowTimeBounds, QUOTED_STRETCH, type Span } from "../../../common/planning/storyboard-times";
 import { isRecord, listOf, trimmedText } from "../../../common/values";
 import { ADDRESSES, INTERJECTIONS } from "../words";
-import { extractSpeakerPrefix, normalizeDialogueForMatch, normalizeDraftDialogueCount } from "./lines";
+import { extractSpeakerPrefix, normalizeDraftDialogueCount } from "./lines";
 import type { AuditIssue } from "./shot-checks";
 import { EPSILON } from "./structure";
 import { COLUMNS } from "./table";

@@ -1,7 +1,7 @@
+import { linesOfCell, quotedLines } from "../../../common/planning/storyboard-lines";
 import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "../../../common/planning/storyboard-times";
 import { COLON, isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
-import { linesOfCell, quotedLines } from "../../agent/generation/storyboard-lines";
 import { countCjkChars } from "../text";
 
 /** The dialogue cell: 角色【情绪】「台词」2.8s（12字）. */
@@ -93,8 +93,3 @@ export function normalizeDraftDialogueCount(cell: string): string {
     cell.slice(end).replace(COUNT_LABEL, (_, before, _number, after) => before + count + after)
   );
 }
-
-export const normalizeDialogueForMatch = (text: unknown) =>
-  asText(text)
-    .replace(/[^\u4e00-\u9fa5A-Za-z0-9]/g, "")
-    .toLowerCase();

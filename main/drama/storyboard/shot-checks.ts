@@ -1,7 +1,8 @@
+import { normalizeDialogueForMatch } from "../../../common/planning/storyboard-lines";
 import { falseClaim, sells } from "../efficacy";
 import { found, foundAll, foundMeant } from "../text";
 import * as words from "../words";
-import { countInternalDialoguePauses, mayBeNote, normalizeDialogueForMatch } from "./lines";
+import { countInternalDialoguePauses, mayBeNote } from "./lines";
 import type { Shot } from "./shots";
 
 export interface AuditIssue {

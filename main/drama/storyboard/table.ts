@@ -1,10 +1,11 @@
+import { normalizeDialogueForMatch } from "../../../common/planning/storyboard-lines";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { isLine } from "../../../common/prompts/turns";
 import { asText, listOf, trimmedText } from "../../../common/values";
 import { normalizeTableRows } from "../../agent/tools/table-rows";
 import { cellsOf, hashPromptText } from "../text";
 import { showsProduct } from "../words";
-import { COLON_SPEAKER, extractSpokenLine, normalizeDialogueForMatch, TAGGED_SPEAKER } from "./lines";
+import { COLON_SPEAKER, extractSpokenLine, TAGGED_SPEAKER } from "./lines";
 
 /** The storyboard: one row a shot. */
 

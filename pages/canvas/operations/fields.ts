@@ -22,6 +22,8 @@ declare module "../core/types" {
       sources?: Record<string, DrawnFrom>;
       /** By their nodes its keyframes, with what was replaced since they were drawn. */
       behind?: Record<string, Behind>;
+      /** Of a clip: the agent's run that has changed its storyboard, when it told all of that. */
+      followsRun?: string;
     };
     /** The view of a panorama that an agent has set. */
     camera?: PanoramaCamera;

@@ -17,6 +17,7 @@ import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
 import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
 import { takeOffAdded } from "../planners/long/run/recast";
+import { noteChange, noteWritten, type Writer } from "../planners/long/run/storyboard";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
 import { changedLineOf } from "../planners/workbench/optimise";
@@ -259,6 +260,7 @@ export function installNodeTools(canvas: Canvas) {
     if (isAnew && card) countFirst(canvas, node, sources);
     if (args.voice_of) noteCutVoice(canvas, node, find(sources[0]), `${args.voice_of}`);
     if (node.type === "video") node.ratioNamed ??= false;
+    if (args.writer) noteWritten(canvas, node, args.writer as Writer, true);
     takeShape(node, linked);
     if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
     noteWords(node);
@@ -317,6 +319,8 @@ export function installNodeTools(canvas: Canvas) {
     const before = node.prompt;
     const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
     setFields(node, nodeFieldsOf(node.type, { ...written, content }));
+    const writer = args.writer as Writer | undefined;
+    if (table && writer) noteChange(canvas, node, writer);
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
     if (grows) growWithWords(node);
     // Only what differs from it is the user's.
@@ -343,6 +347,7 @@ export function installNodeTools(canvas: Canvas) {
     )
       keepFilmVoices(canvas, film, node, voices);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
+    if (prompt && writer) noteWritten(canvas, node, writer);
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.
     const known = isOutdated ? {} : withState(canvas, node, args);

@@ -1,12 +1,20 @@
 import { withoutMarks } from "../../../../../common/film-names";
-import { updateOf } from "../../../../../common/film-sentences";
+import { updateOf, updatesFilm } from "../../../../../common/film-sentences";
 import { videoRefKey } from "../../../../../common/models/references";
 import type { MediaKind } from "../../../../../common/models/types";
 import { renewedPhotos, showsAnother, showsReplaced } from "../../../../../common/planning/own-photos";
 import {
+  columnOfLines,
+  linesOfCell,
+  normalizeDialogueForMatch,
+  quotedLines,
+} from "../../../../../common/planning/storyboard-lines";
+import {
   extractRowClipNumber,
   filmedRows,
   numbersByRows,
+  renumbered,
+  rowsOfClip,
   storyboardChanges,
 } from "../../../../../common/planning/storyboard-rows";
 import { promptMarkers } from "../../../../../common/prompts/prompt-tokens";
@@ -132,6 +140,48 @@ function shotsBehind(canvas: Canvas, table: CanvasNode) {
     const numbers = new Set([0, ...clips.map(numberOf)]);
     return [...numbers].flatMap(changed).map(([name = ""]) => name.split(/[｜|]/)[0]!);
   };
+}
+
+/** An agent's run that no drama's host leads: nobody else notes what the clips tell. `wish`: what it was begun with. */
+export interface Writer {
+  run: string;
+  wish: string;
+}
+
+/**
+ * Before a run changes a storyboard. What its user has typed there until then, a clip may not tell either once that run has
+ * rewritten it.
+ */
+export function noteChange(canvas: Canvas, table: CanvasNode, { run }: Writer) {
+  if (!table.filmed?.film) return;
+  const behind = shotsBehind(canvas, table);
+  for (const clip of numbersIn(canvas, table).own)
+    if (behind([clip]).length === 0) clip.filmed = { ...clip.filmed, followsRun: run };
+}
+
+/** After a run has written a clip. One that was there may have got another sky, and no more. */
+export function noteWritten(canvas: Canvas, clip: CanvasNode, { run, wish }: Writer, isNew = false) {
+  const table = tableOf(canvas, [clip]);
+  if (!table?.rows) return;
+  const { columns = [], rows, filmed } = table;
+  const { own, numberOf } = numbersIn(canvas, table);
+  const follows =
+    updatesFilm(wish, withoutMarks(filmed?.film ?? "")) ||
+    (isNew ? own : [clip]).some((one) => one.filmed?.followsRun === run);
+  if (!follows && !isNew) return;
+  const { segment_index = 0, prompt } = clip;
+  const shots = rowsOfClip(rows, numberOf(clip));
+  if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: renumbered(shots, () => segment_index) };
+  // Shots without a number may be any clip's.
+  const open = rowsOfClip(rows, 0);
+  if (follows && open.length > 0)
+    table.filmed = { ...filmed, rows: [...open, ...(filmed?.rows ?? []).filter(extractRowClipNumber)] };
+  const column = columnOfLines(columns);
+  // Whoever lays it says what is said there.
+  if (isNew || column < 0) return;
+  const said = quotedLines(prompt).map(normalizeDialogueForMatch);
+  const lines = rows.flatMap((row) => linesOfCell(row[column]));
+  clip.dialogue = lines.filter((line) => said.includes(normalizeDialogueForMatch(line))).join("\n");
 }
 
 /** The table that these clips of one film were written from. */
