@@ -2,19 +2,55 @@ import { escapeRegExp } from "../../names-in-text";
 
 /* A text that was changed is known by its places: what stands where a piece stood is that piece now, whatever it says. */
 
+/** Stretches of a text that all end at the same places: the longest and, down to a certain length, its ends. */
+interface Stretches {
+  length: number;
+  /** The first of these places. */
+  end: number;
+  /** Its shorter ends, which have further places. */
+  shorter?: Stretches;
+  /** With one more sign. */
+  next: Map<number, Stretches>;
+}
+
+/** A suffix automaton, from the empty stretch on: to compare each sign with each stops the page for seconds. */
+function stretchesOf(text: string): Stretches {
+  const empty: Stretches = { length: 0, end: 0, shorter: undefined, next: new Map() };
+  let last = empty;
+  for (let end = 1; end <= text.length; end++) {
+    const sign = text.charCodeAt(end - 1);
+    const whole: Stretches = { length: end, end, shorter: empty, next: new Map() };
+    let from: Stretches | undefined = last;
+    for (; from && !from.next.has(sign); from = from.shorter) from.next.set(sign, whole);
+    const known = from?.next.get(sign);
+    if (from && known) whole.shorter = known;
+    if (from && known && known.length > from.length + 1) {
+      // Of these, only the shorter ones end here, too.
+      const ends = { ...known, length: from.length + 1, next: new Map(known.next) };
+      whole.shorter = known.shorter = ends;
+      for (; from?.next.get(sign) === known; from = from.shorter) from.next.set(sign, ends);
+    }
+    last = whole;
+  }
+  return empty;
+}
+
 /** The longest stretch that both texts have: from `at` on in the one, from `now` on in the other. */
 export function longestKept(was: string, now: string) {
   let longest = { at: 0, now: 0, length: 0 };
-  /** How long the stretch is that ends at each place of the second text, and at the same sign of the first. */
-  const lengths = new Uint32Array(now.length);
+  let stretch = stretchesOf(now);
+  let length = 0;
   for (let at = 0; at < was.length; at++) {
-    let last = 0;
-    for (let place = 0; place < now.length; place++) {
-      const length = was.charCodeAt(at) === now.charCodeAt(place) ? last + 1 : 0;
-      last = lengths[place];
-      lengths[place] = length;
-      if (length > longest.length) longest = { at: at + 1 - length, now: place + 1 - length, length };
+    const sign = was.charCodeAt(at);
+    while (stretch.shorter && !stretch.next.has(sign)) {
+      stretch = stretch.shorter;
+      length = stretch.length;
     }
+    const longer = stretch.next.get(sign);
+    if (!longer) continue;
+    stretch = longer;
+    length += 1;
+    if (length > longest.length) longest = { at: at + 1 - length, now: longer.end - length, length };
   }
   return longest;
 }
