@@ -1,4 +1,5 @@
 import { escapeRegExp } from "../../names-in-text";
+import { promptMarkers, replaceMarkers } from "../../prompts/prompt-tokens";
 
 /* A text that was changed is known by its places: what stands where a piece stood is that piece now, whatever it says. */
 
@@ -126,7 +127,11 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
   found.sort((a, b) => a.from - b.from);
   const whole = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
   whole.sort((a, b) => b.length - a.length);
-  const places = placesOf(written, prompt, whole);
+  // The ids of two marks have much in common, but nothing of the one is left in the other.
+  const marks = [...new Set(promptMarkers(written + prompt).map(({ refId }) => refId))];
+  const signOf = (refId: string) => String.fromCharCode(0xe000 + marks.indexOf(refId));
+  const apart = (text: string) => replaceMarkers(text, (refId, mark) => signOf(refId).repeat(mark.length));
+  const places = placesOf(apart(written), apart(prompt), whole.map(apart));
   const isKept = (place = 0) => place >= 0;
   /** Where a border is now: behind the sign before it, or else before the next; where that is gone, at the other. */
   function borderOf(at: number, isBehind: boolean): number {
