@@ -30,7 +30,8 @@ import { recast, sharePhotos, takeOffPhotos } from "./recast";
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
  * may change that anywhere. The way of a changed text:
  * 1. `piecesOn` tells what stands now in the place of each piece.
- * 2. `who-is-there.ts` asks a model who is there by now, before the shot is ordered. Without an answer the names tell.
+ * 2. `who-is-there.ts` asks a model who is there by now, before the shot is ordered or written anew. Without an answer the
+ *    names tell.
  * 3. `adoptUsersPrompt` notes both on the shot.
  * 4. `retellFrame` and `recast` give the first frame and the shot the words and pictures of these.
  * 5. A compile (`references.ts`) writes the prompt anew, unless its user has laid it out: then it is sent as it stands.

@@ -107,9 +107,14 @@ export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids:
   if ((await missing())?.some((node) => node.longfilmAnchor)) throw new Error("定妆参考图没出图");
 }
 
+/** Also those whose turn comes later are written anew: who is there by now could not be told from them any more. */
+async function askWhoIsThere(canvas: Canvas, work: LongWork, only?: Set<string>) {
+  const isRewritten = (shot: LongNode) => isShotPending(canvas, shot) || only?.has(shot.id) === true;
+  await (await work.read((group) => whoIsThere(canvas, group, work, isRewritten)))?.();
+}
+
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {
-  const isDue = (shot: LongNode) => (only ? only.has(shot.id) : isShotPending(canvas, shot));
-  await (await work.read((group) => whoIsThere(canvas, group, work, isDue)))?.();
+  await askWhoIsThere(canvas, work, only);
   // What the user has written on a shot's card tells who is in it, also in its first frame.
   await work.land((group) => refreshLongfilmGroupPrompts(canvas, group));
   const all = (await work.read((group) => missingAnchors(canvas, group, only))) ?? [];
@@ -135,6 +140,7 @@ export async function ensureHardCutKeyframesReady(canvas: Canvas, work: LongWork
   const missing = (await work.read((group) => missingFrames(canvas, group, only))) ?? [];
   if (missing.length > 0) work.tell(`生成 ${missing.length} 张首帧关键帧…`);
   await finishNodes(canvas, work, missing, 250);
+  await askWhoIsThere(canvas, work, only);
   await work.land((group) => {
     attachFrames(canvas, group, only);
     refreshLongfilmGroupPrompts(canvas, group);

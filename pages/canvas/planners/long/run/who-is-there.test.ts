@@ -2,6 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { installOperations } from "../../../core/operations";
+import { referenceTo } from "../../../generation/mentions/options";
 import { installNodeTools } from "../../../operations/nodes";
 import { edit } from "../../laying";
 import { type LongNode, longfilmFrameNode, longformShots } from "../group";
@@ -125,6 +126,41 @@ test.each([
     expect([asked.length, pictured()]).toEqual([1, people]);
   },
 );
+
+test.each(["before", "while"])(
+  "whoever is written into a segment %s another one is ordered is still asked about, and has their own face",
+  async (when) => {
+    const { answers, asked, canvas, change, order, sent, shot, ways } = await filmWith(
+      "林夏",
+      "",
+      "雨天的故事",
+      ["林夏.png"],
+    );
+    answers.push(reads(["李大爷"]));
+    const write = () => change("林夏看报", "隔壁的李大爷看报");
+    const { mirabo } = canvas.bridge!;
+    const { image } = mirabo;
+    if (when === "before") write();
+    mirabo.image = (request) => {
+      write();
+      return image(request);
+    };
+    await order(longformShots(canvas, canvas.nodeById(shot.parentId)!)[0].id);
+    await ways.alone();
+    expect([asked.length, sent().prompt]).toEqual([1, expect.stringMatching(/^[^林]*李大爷看报[^林]*$/)]);
+  },
+);
+
+test("a finished segment that was changed holds up no order of another one", async () => {
+  const { answers, asked, canvas, change, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  answers.push("");
+  change("林夏看报", "李大爷看报");
+  const film = canvas.nodeById(shot.parentId)!;
+  Object.assign(longfilmFrameNode(canvas, film, 0)!, { status: "error", src: "" });
+  expect(await order(longformShots(canvas, film)[0].id)).toContain("第 1 段起点帧");
+  expect(asked).toEqual([]);
+});
 
 test("nobody is asked about whose lines were changed, or whose segment is being made", async () => {
   const speaking = SHOTS.replace("林夏看报", "林夏看报，说：「下雨了。」");
@@ -305,6 +341,29 @@ test("a segment of a film without people is only asked about for its first frame
   expect(await order(laid, shot.id)).toContain("开头还是原来的画面");
   expect([films().at(-1).prompt, answers]).toEqual([expect.stringContaining("深夜，登山者的雪山"), []]);
   expect(canvas.nodeById(film.id)!.longform!.storyBible?.characters).toEqual([]);
+});
+
+test("a thing that comes last in a film without people is not in the first frame", async () => {
+  const laid = await laidFilm([]);
+  const { canvas, sent } = laid;
+  const shots = ["丝带", "剪刀", "牛皮纸"].map((thing) => ({
+    seconds: 10,
+    prompt: `木桌上的${thing}`,
+    characters: [],
+  }));
+  const box = canvas.addNode("image", { title: "礼盒.png", src: "box.png", status: "ready" })!;
+  const mark = promptMarker(box.id);
+  const answers = [
+    JSON.stringify({ segments: [{ segment: 1, seen: [], start: false, later: [mark] }] }),
+    JSON.stringify({ characters: [], shots }),
+  ];
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: answers.pop() }) });
+  const film = await plannedFilm(laid, { prompt: "包装一份礼物", target: 30 }, []);
+  const [shot] = longformShots(canvas, film);
+  shot.references = [...shot.references, referenceTo(box)];
+  shot.prompt = shot.prompt!.replace("丝带", `丝带，最后镜头落在礼盒${mark}上`);
+  await order(laid, shot.id);
+  expect(sent.slice(-2).map(({ refImages }) => refImages.includes(box.src))).toEqual([false, true]);
 });
 
 test.each([

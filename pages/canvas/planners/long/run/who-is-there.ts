@@ -65,15 +65,16 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
       .join("\n"),
   );
   const frame = longfilmFrameNode(canvas, film, indexOf(shot));
-  // Where the film has no people, only what a first frame shows may be another.
-  if (was === is || (names.length === 0 && !(frame && isShotReady(frame)))) return [];
   const { begins, isTailBridge } = frame?.longfilmFrame ?? {};
+  const hasFrame = frame && (!isTailBridge || isShotReady(frame));
+  // Where the film has no people, only what a first frame shows may be another.
+  if (was === is || (names.length === 0 && !hasFrame)) return [];
   return [{ before, now, begins, goesOn: isTailBridge }];
 }
 
 /**
  * Asks who is in the film's changed segments, all at once, and notes the answer there; nothing when nobody need be asked.
- * Without an answer the names tell. `due` are those that are ordered.
+ * Without an answer the names tell. `due` are those that are ordered, or written anew.
  */
 export function whoIsThere(canvas: Canvas, film: LongNode, work: LongWork, due: (shot: LongNode) => boolean) {
   const { plan, source, storyBible } = film.longform;
