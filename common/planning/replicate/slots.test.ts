@@ -54,16 +54,25 @@ it("crops upright around a box, inside the picture", () => {
   expect(portraitAround([100, 200, 130, 800], 1080, 1920)).toBeUndefined();
 });
 
+const spans = (...bounds: number[]) =>
+  bounds.slice(1).map((end, at) => ({ start: bounds[at], end, frameSrc: "" }));
+const TOLD = { hook: "", rhythm: "", protagonistSummary: "", shotRoles: ["开", "合"] };
+
+it.each([
+  ["as they were", [0, 8, 16, 24], ["门口", "柜台", "街上"]],
+  ["with one more", [0, 8, 12, 16, 24], ["门口", "柜台", "", "街上"]],
+  ["with later cuts", [0, 10, 19, 24], ["门口", "柜台", "街上"]],
+  ["with earlier cuts", [0, 5, 13, 24], ["门口", "柜台", "街上"]],
+  ["with two joined", [0, 16, 24], ["门口", "街上"]],
+])("shots %s are staged as each was seen, and an added one not as its neighbour", (_, cuts, staged) => {
+  const analysis = { ...TOLD, shotVisuals: ["门口", "柜台", "街上"] };
+  const cast = { roles: [], products: [], scenes: [], analysis };
+  const { analysis: told } = onPlan({ cast, shots: spans(0, 8, 16, 24) }, spans(...cuts));
+  expect(told?.shotVisuals).toEqual(staged);
+});
+
 it("a plan with other cuts takes the cast by time", () => {
-  const spans = (...bounds: number[]) =>
-    bounds.slice(1).map((end, at) => ({ start: bounds[at], end, frameSrc: "" }));
-  const analysis = {
-    hook: "",
-    rhythm: "",
-    protagonistSummary: "",
-    shotRoles: ["开", "合"],
-    shotDialogues: ["一", "二"],
-  };
+  const analysis = { ...TOLD, shotDialogues: ["一", "二"] };
   const cast = { roles: [], products: [], scenes: [], analysis };
   const mapped = onPlan({ cast, shots: spans(0, 16, 24) }, spans(0, 8, 16, 24, 30));
   expect([mapped.shotsOf([1]), mapped.shotsOf([2]), mapped.shotOf(2)]).toEqual([[1, 2], [3, 4], 3]);
