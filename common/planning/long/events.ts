@@ -50,10 +50,13 @@ interface Piece {
   sample?: FrameSample;
 }
 
-/** A frame near one of the stretch's ends explains it best; one from outside only when there is no other. */
+/**
+ * A frame near one of the stretch's ends explains it best; one from outside only when there is no other. With the frame at its
+ * end begins what comes next.
+ */
 function sampleFor(samples: FrameSample[], start: number, end: number): FrameSample | undefined {
   const scores = samples.map(({ time }) =>
-    time >= start - 0.4 && time <= end + 0.4
+    time >= start - 0.4 && time < end
       ? Math.min(Math.abs(time - start), Math.abs(time - end))
       : Math.abs(time - (start + end) / 2) + 1000,
   );

@@ -44,6 +44,18 @@ describe("the events of a film of 20 s", () => {
     expect(events.map(({ end, boundary }) => `${end} ${boundary.label}`)).toEqual(ends);
   });
 
+  it.each([
+    ["each by one of its own", [1.67, 8.33, 11.67], ["厨房", "街头"]],
+    ["by the next one's where there is no other", [8.33, 15], ["街头", "街头"]],
+  ])("are told %s where a frame shows another scene", (_, times, scenes) => {
+    const samples = times.map((time) => ({
+      time,
+      scene: time < 8 ? "厨房" : "街头",
+      handoff: time === 8.33 ? "进门" : "",
+    }));
+    expect(buildEvents({ duration: 20, samples }).events.map(({ scene }) => scene)).toEqual(scenes);
+  });
+
   it("are told by their frame, else their speech, and say what was missing", () => {
     const seen = buildEvents({ duration: 20, samples: [{ time: 1, observed: "字".repeat(20) }] });
     expect(seen.events[0]).toMatchObject({ title: `${"字".repeat(16)}…`, role: "开场", confidence: 0.9 });
