@@ -45,6 +45,8 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
       if (frame?.prompt) frame.prompt = renewed(frame.prompt, "", video);
+      const { told } = frame?.longfilmFrame ?? {};
+      if (told) told.looks = renewed(told.looks, "", video);
       const { looks = "", rawPrompt = "", written, structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
       const planned = (!structured && (looks || opening)) || undefined;
@@ -165,9 +167,9 @@ export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNod
   if (isLongShot(from)) return oldEnd(canvas, group, shot, from, isRun);
   const told = (what: string, shown: string) =>
     `开头还是原来的${what}：这一段从「${from.title}」开始，那里${shown}。要换就先重新生成它，再生成这一段。`;
-  const shows = othersOn(group, shot, from);
-  if (shows) {
-    const missing = peopleSeen(group, shot).filter((name) => !shows.includes(name));
+  const others = othersOn(group, shot, from);
+  if (others) {
+    const { shows, missing } = others;
     const lacks = missing.length > 0 ? `，没有${missing.join("、")}` : "";
     // Whom only a photo shows has no other name.
     const titleOf = (id: string) => `「${canvas.nodeById(id)?.title ?? "图片"}」`;

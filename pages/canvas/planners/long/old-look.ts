@@ -23,11 +23,13 @@ export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: Canva
     return src && madeFrom && !madeFrom.includes(src);
   });
 
-/** Who is on a first frame that was drawn when others were in its shot. */
+/** Who is on a first frame that was drawn when others were there at first, and who is `missing`. */
 export function othersOn(group: LongNode, shot: LongNode, { longfilmFrame }: CanvasNode) {
   // Older projects have noted a narrator, too.
   const shows = longfilmFrame?.shows?.filter((name) => !isNarrator(name));
-  return shows?.join() === peopleSeen(group, shot).join() ? undefined : shows;
+  const people = longfilmFrame?.told?.people ?? peopleSeen(group, shot);
+  if (!shows || shows.join() === people.join()) return undefined;
+  return { shows, missing: people.filter((name) => !shows.includes(name)) };
 }
 
 /** A first frame that was drawn when its shot had another first moment. */

@@ -24,7 +24,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { recast, sharePhotos, takeOffPhotos } from "./recast";
+import { photosNamed, recast, sharePhotos, takeOffPhotos } from "./recast";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -98,30 +98,48 @@ function retellFrame(
   const [had, has] = [{ ...before, rawPrompt: before.prompt }, shot.longform].map((longform) => {
     const people = peopleSeen(group, { ...shot, longform });
     const { called } = group.longform.storyBible ?? {};
-    return { people, told: people.map((name) => toldAs(name, longform.rawPrompt ?? "", called)).join() };
+    return { people, told: people.map((name) => toldAs(name, longform.rawPrompt ?? "", called)) };
   });
-  const isRecast = characters?.join() !== before.characters?.join() || has.told !== had.told;
   const found = longfilmFrameNode(canvas, group, indexOf(shot));
   const frame = found && !isShotRunning(canvas, found) ? found : undefined;
   const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
-  const cast = isRecast ? recast(canvas, group, shot, frame, was) : undefined;
+  const mark = frame?.longfilmFrame;
+  const told = mark?.told ?? { people: had.people, looks: was, text: shownBefore };
+  const [hadPhotos, hasPhotos] = [before, shot.longform].map(photosNamed);
+  const still = [...(characters ?? []), ...has.told, ...hasPhotos];
+  // Whoever is new comes only later, and whatever its prompt tells is still so.
+  const isSameStart =
+    start === false &&
+    mark &&
+    !mark.isTailBridge &&
+    mark.begins === undefined &&
+    was === is &&
+    [...(before.characters ?? []), ...had.told, ...hadPhotos].every((one) => still.includes(one));
+  const isRecast =
+    characters?.join() !== before.characters?.join() ||
+    has.told.join() !== had.told.join() ||
+    (!isSameStart && told.people.join() !== had.people.join());
+  const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;
   // Its picture is there until it is drawn anew.
   if (frame?.longfilmFrame && isShotReady(frame)) {
     const isForThis = frame.longfilmFrame.of === shot.prompt;
-    const { shows = isForThis ? undefined : cast && had.people, begins = shownBefore } = frame.longfilmFrame;
-    const told = start !== undefined && { begins: start && !isForThis ? begins : undefined };
-    frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...told };
+    const { shows = isForThis ? undefined : cast && told.people, begins = shownBefore } = frame.longfilmFrame;
+    const moment = start !== undefined && { begins: start && !isForThis ? begins : undefined };
+    frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...moment };
   }
+  if (frame?.longfilmFrame)
+    frame.longfilmFrame = { ...frame.longfilmFrame, told: isSameStart ? told : undefined };
+  if (isSameStart) return cast;
   const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
-  const [begun, written] = [firstFramePrompt, shownBefore].map(
+  const [begun, written] = [firstFramePrompt, told.text].map(
     (text) => text && frame?.prompt && withPicturesIn(text, frame.prompt),
   );
   const planned = begun || written;
-  if (!cast && frame) frame.prompt = frame.prompt?.replace(was, () => is);
+  if (!cast && frame) frame.prompt = frame.prompt?.replace(told.looks, () => is);
   // A shot that only goes on otherwise still begins as it was planned.
   const isAsPlanned = begun && start === false && !cast;
   if (!frame?.prompt || !planned || isAsPlanned) return cast;
-  const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(was, "") : frame.prompt;
+  const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(told.looks, "") : frame.prompt;
   const now = [cast?.told, shownNow === shownBefore ? planned : shownNow];
   frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
   return cast;

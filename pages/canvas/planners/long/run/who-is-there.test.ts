@@ -280,6 +280,36 @@ test("a first frame that was drawn anew is named again when its shot is given ba
   expect(await ways.alone()).toContain("那里是老周，没有「IMG_7.jpg」");
 });
 
+test.each([[], ["林夏.png", "老周.png"]])(
+  "a first frame whose segment brings somebody in later is drawn as before, until that begins otherwise",
+  async (...photos) => {
+    const film = await filmWith("林夏", "", "雨天", photos);
+    const { answers, canvas, change, drawings, order, shot, ways } = film;
+    await ways["with its film"]();
+    const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+    const drawn = async () => {
+      await order(frame.id);
+      const { prompt, refImages } = drawings().at(-1);
+      return { prompt, refImages };
+    };
+    const planned = await drawn();
+    answers.push(reads(["林夏", "老周"], {}, false));
+    change("林夏看报", "林夏看报，老周端茶进来");
+    expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
+    answers.push(reads(["林夏", "老周"], {}, true));
+    change("林夏看报", "深夜，林夏看报");
+    expect(await ways.alone()).toContain("开头还是原来的");
+    const { prompt, refImages } = await drawn();
+    expect(prompt).toContain("深夜，林夏看报，老周端茶进来");
+    const isTold = refImages.length > planned.refImages.length || prompt.includes("老周：白发");
+    expect(isTold, "how 老周 looks").toBe(true);
+    answers.push(reads(["老周"], {}, true));
+    change("深夜，林夏看报，", "");
+    await ways.alone();
+    expect((await drawn()).prompt).not.toMatch(/林夏|短发/);
+  },
+);
+
 test("a first frame that shows another first moment is named until it is drawn anew, or the change is taken back", async () => {
   const film = await filmWith("林夏", "", "雨天", []);
   const { answers, asked, canvas, change, drawings, order, shot, ways } = film;
