@@ -68,7 +68,7 @@ export const REF_MATERIALS = `用户接入了下面的素材。在同一个 JSON
 
 /** Stands between the photos and the request. Who is asked for people would else take the film's look from them, too. */
 export const PHOTOS =
-  "上面是用户接入的照片，标题看不出拍的是谁。照片里有人，就看年龄、性别和长相认出是片里的谁，不按先后顺序猜；下面的文字写明了哪张是谁的，以文字为准。这个人的长相和服装，文字没写的照着照片写。照片只用来认人：成片是实拍还是画的，以及光线、色调和场景，都只按下面的文字定，和没有照片时一样；照片是画出来的，成片也不因此变成画的。";
+  "上面是用户接入的照片，标题看不出拍的是谁。照片里有人，就看年龄、性别和长相认出是片里的谁，不按先后顺序猜；下面的文字写明了哪张是谁的，以文字为准。这个人的长相和服装，文字没写的照着照片写；拍人的照片只用来认人，背景不是片里的场景。照片拍的是地点或东西，片里写到它就照着照片写：样子、颜色和陈设，文字没写的都和照片一致。成片是实拍还是画的，以及光线和色调，都只按下面的文字定，和没有照片时一样；照片是画出来的，成片也不因此变成画的。";
 /** Behind the names of a film that is followed: who is on them stands in no other list. */
 export const REF_PHOTOS =
   "上面看得见的照片里的人，materials 里不写 person，写画面描述里对这个人的叫法；同一个人每段都用同一个叫法。";
