@@ -216,7 +216,8 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
     );
   }
   if (!guard.isDaihuoShipin) return undefined;
-  // A storyboard that was corrected beside the last pictures is no reason to wait, unless some no longer fit it.
-  if (isDrawn && !unfit) return afterDrawing(production);
-  return hasStoryboard ? afterStoryboard(production) : undefined;
+  if (!hasStoryboard) return isDrawn ? afterDrawing(production) : undefined;
+  // For the corrected storyboard the model may still draw some anew: the film goes on behind its last words.
+  production.isRevised ||= isDrawn && !unfit;
+  return afterStoryboard(production);
 }

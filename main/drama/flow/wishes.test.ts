@@ -104,15 +104,15 @@ test("who has another product drawn hears which keyframes still show the old one
   expect(reply).toContain("关键帧「Clip02_KF1」「Clip02_KF2」还是照旧图画的");
 });
 
-/** The pictures of a film of four clips, the last together with its corrected storyboard. */
-function drawing({ canvas }: Studio, columns: string[], rows: string[][]) {
+/** The pictures of a film of four clips, the last together with its corrected storyboard, and one clip's drawn anew. */
+function drawing({ canvas }: Studio, columns: string[], rows: string[][], redrawn: number[]) {
   const draw = (title: string, prompt: string) => {
     const reference_node_ids = title.startsWith("Clip") ? canvas.of("image").map(({ id }) => id) : [];
     return { tool: "generate_image", args: { title, prompt, ratio: "9:16", reference_node_ids } };
   };
   const frames = (...clips: number[]) =>
     clips.flatMap((clip) => [1, 2].map((frame) => draw(`Clip0${clip}_KF${frame}`, "两人在桌边对峙")));
-  return [
+  const steps = [
     () => [
       { tool: "audit_dialogue", args: { columns, rows } },
       draw("角色_1_主角林晚", "28 岁女性林晚。纯白无缝背景（#FFFFFF）。"),
@@ -124,34 +124,39 @@ function drawing({ canvas }: Studio, columns: string[], rows: string[][]) {
       { tool: "canvas_write_table", args: { title: "分镜剧本 · 《账本》", audited: true } },
       ...frames(4),
     ],
-    () => frames(3),
   ];
+  return redrawn.length > 0 ? [...steps, () => frames(...redrawn)] : steps;
 }
 
-test.each([
-  ["a line", "Shot 1｜", /「.*」/, `「${LINE}」`, 1],
-  ["a clip without the product, whose keyframes are drawn anew first", "Clip3｜", "含产品", "无产品", 0],
+test.each<[string, string, string | RegExp, string, number[]]>([
+  ["a line", "Shot 1｜", /「.*」/, `「${LINE}」`, []],
+  ["another place, for which a clip is drawn anew", "Clip3｜", "饭厅", "厨房", [3]],
+  ["a clip without the product, too", "Clip3｜", "含产品", "无产品", [3]],
 ])("a film goes on whose storyboard is corrected beside its last pictures: %s", async (...given) => {
-  const [, place, before, after, stepsLeft] = given;
+  const [, place, before, after, redrawn] = given;
   const studio = openStudio();
-  let steps: ReturnType<typeof drawing> = [];
-  const left: number[] = [];
+  const { canvas } = studio;
   const { refusals } = await studio.run({
     ...POXI,
     message: "目标时长：60秒。产品：旋转拖把",
     async askQuestion({ header, options }) {
-      if (header.startsWith("Stage 5")) left.push(steps.length);
       if (!header.startsWith("Stage 3")) return options[0]!.label;
-      const { columns, rows } = studio.canvas.of("table")[0] as { columns: string[]; rows: string[][] };
+      const { columns, rows } = canvas.of("table")[0] as { columns: string[]; rows: string[][] };
       const isMeant = (row: string[]) => row.some((cell) => cell.startsWith(place));
       const corrected = rows.map((row) =>
         isMeant(row) ? row.map((cell) => cell.replace(before, after)) : row,
       );
-      steps = drawing(studio, columns, corrected);
-      studio.prompter = ({ system }) =>
-        system.includes("<skill ") ? { tools: steps.shift()?.() ?? [] } : undefined;
+      const steps = drawing(studio, columns, corrected, redrawn);
+      studio.prompter = ({ system }) => {
+        if (!system.includes("<skill ")) return undefined;
+        const tools = steps.shift()?.();
+        return tools ? { tools } : { reply: "改好了。" };
+      };
       return "改一下分镜 然后继续";
     },
   });
-  expect([refusals, left, studio.canvas.of("video").length]).toEqual([[], [stepsLeft], 4]);
+  expect([refusals, canvas.of("video").length]).toEqual([[], 4]);
+  const frames = canvas.of("image").filter(({ title }) => title === "Clip03_KF1");
+  expect(frames).toHaveLength(1 + redrawn.length);
+  expect(canvas.of("video")[2]!.reference_node_ids).toContain(frames.at(-1)!.id);
 });
