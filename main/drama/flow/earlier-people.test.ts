@@ -49,3 +49,21 @@ test("a film hears nothing of its own people, whatever its user changes in it", 
   await studio.run({ ...FILM, message: "请重绘 Clip01_KF1" });
   expect(studio.requests.filter((asked) => allOf(asked).includes(NOTE))).toEqual([]);
 });
+
+test("an order that nobody had understood hears of them when it is taken up, as their cards show them by now", async () => {
+  const studio = openStudio();
+  await studio.run(FILM);
+  const lead = studio.canvas.nodes.find(({ title }) => title.startsWith("角色_1"))!;
+  Object.assign(lead, {
+    prompt: "30 岁女性林晚，短发，穿黑色西装。",
+    src: "kelvo-media://media/by-hand.png",
+  });
+  studio.reading = new Error("模型繁忙");
+  const unread = await studio.run({ ...FILM, message: "再拍一集，还是她们，这回卖榨汁杯" });
+  studio.reading = { film: 0, wants: "new" };
+  const { length } = studio.requests;
+  await studio.resume(unread);
+  expect(allOf(studio.requests[length]!)).toContain(
+    `${lead.title}（node_id ${lead.id}）：30 岁女性林晚，短发`,
+  );
+});

@@ -7,6 +7,7 @@ import { restoreState } from "../guard/state";
 import { type DramaImageRecord, ofCategory } from "../pictures";
 import { picturesOn } from "./lost";
 import type { Production } from "./production";
+import { lookByHand } from "./redrawn";
 
 /** Who has played in the project's earlier films. Only the model knows whether its user wants them again. */
 
@@ -23,19 +24,22 @@ async function peopleBefore({ run }: Production): Promise<string> {
   if (films.length === 0) return "";
   const nodes = await picturesOn(run);
   const isHere = (id: string) => !nodes || nodes.some((node) => node.id === id);
-  const told = ({ node_id: id, title, visualAnchor }: DramaImageRecord) =>
-    `${title}（${isHere(id) ? `node_id ${id}` : "图已经删除，不能引用"}）${visualAnchor ? `：${visualAnchor}` : ""}`;
-  return [
-    HEAD,
-    ...films.map(({ film, people }) => `- 《${titleOf(film)}》：${people.map(told).join("；")}`),
-  ].join("\n");
+  async function told(picture: DramaImageRecord) {
+    const { node_id: id, title } = picture;
+    const { visualAnchor } = (await lookByHand(run, picture)) ?? picture;
+    return `${title}（${isHere(id) ? `node_id ${id}` : "图已经删除，不能引用"}）${visualAnchor ? `：${visualAnchor}` : ""}`;
+  }
+  const lines = films.map(
+    async ({ film, people }) => `- 《${titleOf(film)}》：${(await Promise.all(people.map(told))).join("；")}`,
+  );
+  return [HEAD, ...(await Promise.all(lines))].join("\n");
 }
 
-/** A film that goes on has heard of them when it began. */
 export async function tellEarlierPeople(production: Production) {
   const { run, guard, from } = production;
   if (guard.active) production.earlierPeople = await peopleBefore(production);
-  if (!production.earlierPeople || from) return;
+  // A film that goes on has heard of them when it began. An order that was not understood has begun none.
+  if (!production.earlierPeople || (from && filmOf(from))) return;
   addNote(run, production.earlierPeople);
   // What its user says is the last word.
   const message = run.conversation.findLastIndex(isOfUser);

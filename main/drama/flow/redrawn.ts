@@ -1,6 +1,7 @@
 import { showsAnother } from "../../../common/planning/own-photos";
 import { nodeIn } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
+import type { Run } from "../../agent/run/state";
 import { photoRecord } from "../clips/specs";
 import { lookOf } from "../guard/records";
 import { voidVideoAudits } from "../guard/state";
@@ -96,22 +97,26 @@ export function takeRedrawn(production: Production): Redrawn[] {
   return redrawn;
 }
 
-/** Those that the user has drawn anew on their own cards: they keep their nodes, and show something else. */
+/** How a picture looks since its user has drawn it anew on its own card; undefined where they have not. */
+export async function lookByHand({ context }: Run, picture: DramaImageRecord) {
+  const { node_id: id, category, drawn, drawnFrom, visualAnchor } = picture;
+  if (!drawn && !visualAnchor) return undefined;
+  const node = nodeIn(await context.canvas.call("canvas_get_node", { id, with_made_from: true }));
+  if (!node?.src || !showsAnother(drawn, drawnFrom, node)) return undefined;
+  const { src, imported: isPhoto } = node;
+  // Under a photo of the user's own stand the words of what was there before.
+  const prompt = isPhoto ? "" : (node.prompt ?? "").trim();
+  const look = lookOf(category, { prompt, src });
+  // Of films from before this was noted only the gist is known.
+  return drawn || look.visualAnchor !== visualAnchor ? look : undefined;
+}
+
+/** These keep their nodes, and show something else. */
 export async function takeRedrawnByHand(production: Production): Promise<Redrawn[]> {
-  const { run, guard } = production;
   const redrawn: Redrawn[] = [];
-  for (const old of guard.state.generatedImages) {
-    const { node_id: id, category, drawn, visualAnchor } = old;
-    if (!drawn && !visualAnchor) continue;
-    const node = nodeIn(await run.context.canvas.call("canvas_get_node", { id, with_made_from: true }));
-    if (!node?.src || !showsAnother(drawn, old.drawnFrom, node)) continue;
-    const { src, imported: isPhoto } = node;
-    // Under a photo of the user's own stand the words of what was there before.
-    const prompt = isPhoto ? "" : (node.prompt ?? "").trim();
-    const look = lookOf(category, { prompt, src });
-    // Of films from before this was noted only the gist is known.
-    if (!drawn && look.visualAnchor === visualAnchor) continue;
-    redrawn.push({ old, fresh: { ...old, ...look, drawnFrom: undefined } });
+  for (const old of production.guard.state.generatedImages) {
+    const look = await lookByHand(production.run, old);
+    if (look) redrawn.push({ old, fresh: { ...old, ...look, drawnFrom: undefined } });
   }
   putInPlace(production, redrawn);
   return redrawn;
