@@ -12,7 +12,7 @@ import { lookByHand } from "./redrawn";
 /** Who has played in the project's earlier films. Only the model knows whether its user wants them again. */
 
 const HEAD =
-  "这个项目以前的片子里的角色，最新的片子在前。用户这次还要他们时（例如再拍一集），沿用他们的名字和长相，画他们的角色图时把原图的 node_id 写进 reference_node_ids；用户没有要他们时，另写新的角色，不用下面这些：";
+  "这个项目以前的片子里的角色，最新的片子在前。用户这次还要他们时（例如再拍一集），沿用他们的名字和长相，画他们的角色图时把原图的 node_id 写进 reference_node_ids；用户没有要他们时，不用下面这些，角色照定好的剧本和分镜来，没有就另写新的：";
 
 /** All that are still known: another film may have come between two episodes. */
 async function peopleBefore({ run }: Production): Promise<string> {
