@@ -565,10 +565,19 @@ test.each(["script", "idea"])(
   },
 );
 
+async function replanned({ canvas, settled }: Awaited<ReturnType<typeof laidFilm>>, film: LongNode) {
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, film));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  return canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
+}
+
 const asItWas = (text: string) => text;
 const corrected = (text: string) => text.replace("保温杯", "焖烧杯");
 const withPause = (text: string) => text.replace("，早上", "……\n\n早上");
 const rewritten = (text: string) => text.replace("闺蜜", "同事");
+const shortened = (text: string) => text.replace("最怕水凉。", "");
 test.each([
   ["whose card says something else", corrected, false, asItWas, asItWas, 0, ""],
   ["that is corrected on its card and in its node", corrected, false, corrected, corrected, 1, "1"],
@@ -585,11 +594,20 @@ test.each([
     "1",
   ],
   ["that is corrected, and whose node is rewritten", corrected, true, rewritten, rewritten, 1, "1"],
+  [
+    "without a sentence that has pauses around it in its node",
+    shortened,
+    true,
+    (text: string) => text.replace("最怕水凉。", "……最怕水凉。\n\n"),
+    shortened,
+    0,
+    "1,2,3,4,5,6,7",
+  ],
 ])(
   "two new plans of a film with a text %s read the same, and film anew what has other words",
   async (_, onCard, isRead, inNode, reads, bought, anew) => {
     const laid = await laidFilm([]);
-    const { canvas, run, settled, sent } = laid;
+    const { canvas, run, sent } = laid;
     let film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
     await run(film);
     const card = longfilmNarrationNode(canvas, film)!;
@@ -597,13 +615,7 @@ test.each([
     if (isRead) await order(laid, card.id);
     canvas.nodeById(film.longform.sourceId)!.prompt = inNode(SCRIPT);
     const from = sent.length;
-    for (const _round of [1, 2]) {
-      for (const old of document.querySelectorAll("dialog")) old.remove();
-      await settled(replanLongfilm(canvas, film));
-      document.querySelector<HTMLElement>("dialog .primary")!.click();
-      await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
-      film = canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode;
-    }
+    for (const _round of [1, 2]) film = await replanned(laid, film);
     expect(sent.slice(from).map(({ prompt }) => prompt)).toEqual(Array(bought).fill(reads(SCRIPT)));
     const now = longfilmNarrationNode(canvas, film)!;
     expect(now.longfilmNarration!.read).toBe(reads(SCRIPT));
@@ -612,6 +624,25 @@ test.each([
     expect(open.map(({ longform }) => longform.index! + 1).join()).toBe(anew);
   },
 );
+
+test.each([
+  ["read out once more, with a pause in its node", asItWas, withPause, withPause, 1],
+  ["corrected on its card", corrected, asItWas, corrected, 0],
+])("a new plan of an older film whose text was %s", async (_, onCard, inNode, reads, bought) => {
+  const laid = await laidFilm([]);
+  const { canvas, run, sent } = laid;
+  const film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
+  await run(film);
+  delete film.longform.script;
+  const card = longfilmNarrationNode(canvas, film)!;
+  card.prompt = onCard(SCRIPT);
+  await order(laid, card.id);
+  canvas.nodeById(film.longform.sourceId)!.prompt = inNode(SCRIPT);
+  const from = sent.length;
+  const next = await replanned(laid, film);
+  expect(longfilmNarrationNode(canvas, next)!.longfilmNarration!.read).toBe(reads(SCRIPT));
+  expect(sent).toHaveLength(from + bought);
+});
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {
   const { canvas, settled } = await laidFilm(speaks("甲"));

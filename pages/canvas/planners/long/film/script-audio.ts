@@ -55,9 +55,10 @@ function withPauses(corrected: string, was: string, now: string): string {
     }
   }
   const kinds = pieces.map((text) => ({ kind: "words", text }));
-  return partsOf(was, corrected, kinds)
-    .map(({ kind, now: text }, at) => (kind || soundOf(text) ? text : (pauses[at / 2 - 1] ?? text)))
-    .join("");
+  const parts = partsOf(was, corrected, kinds).map(({ now: text }) => text);
+  // A pause stands between words: where a sentence is gone, it is not wanted.
+  const isPause = (at: number) => !soundOf(parts[at]) && soundOf(parts[at - 1]) && soundOf(parts[at + 1]);
+  return parts.map((text, at) => (isPause(at) ? (pauses[at / 2 - 1] ?? text) : text)).join("");
 }
 
 /**
@@ -74,8 +75,9 @@ export function correctedScript(
   if (!heard) return undefined;
   const { told } = source;
   const { idea, script: noted } = group.longform;
-  // Older films have noted only a hash of their words.
-  const script = noted ?? (reading.longfilmNarration?.isAnother && idea === ideaOf(source) ? told : heard);
+  // Older films have noted only a hash of their words: whether a pause was typed since is not known.
+  const isCorrected = reading.longfilmNarration?.isAnother && soundOf(heard) !== soundOf(told);
+  const script = noted ?? (isCorrected && idea === ideaOf(source) ? told : heard);
   if (heard === script || soundOf(script) !== soundOf(told)) return undefined;
   return withPauses(heard, script, told);
 }
