@@ -54,7 +54,7 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
     refNode,
     mode,
     // It stands in for a director who does not answer.
-    storyBible: isSameIdea(record, materials) ? storyBible : undefined,
+    storyBible: materials.corrected || isSameIdea(record, materials) ? storyBible : undefined,
     planVersion,
     replacesGroupId: group.id,
     target: Math.round((isNewLength && wished) || record.targetSeconds || record.total || 60),

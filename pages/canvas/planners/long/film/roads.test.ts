@@ -6,7 +6,7 @@ import { NODE_HEADING } from "../../../core/constants";
 import type { CanvasNode } from "../../../core/types";
 import { longformGroupBarMarkup } from "../bar";
 import { isLongGroup, type LongNode, longfilmNarrationNode, longformShots } from "../group";
-import { bibleOf, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
+import { bibleOf, copyGroup, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
 import { replanLongfilm } from "../replan";
 import { stitchLongform } from "../stitch";
 import type { PlannedFilm } from "./draft";
@@ -642,6 +642,22 @@ test.each([
   const next = await replanned(laid, film);
   expect(longfilmNarrationNode(canvas, next)!.longfilmNarration!.read).toBe(reads(SCRIPT));
   expect(sent).toHaveLength(from + bought);
+});
+
+test("whoever plans a copied film anew leaves the first one its narration, also where nobody answers who is in it", async () => {
+  const laid = await laidFilm([]);
+  const { canvas, run } = laid;
+  const film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
+  await run(film);
+  const card = longfilmNarrationNode(canvas, film)!;
+  card.prompt = corrected(SCRIPT);
+  await order(laid, card.id);
+  film.longform.storyBible = bibleOf({ 闺蜜: "短发" });
+  const copy = canvas.nodeById(copyGroup(canvas, film).get(film.id)!.id) as LongNode;
+  const next = await replanned(laid, copy);
+  expect(longfilmNarrationNode(canvas, film)).toBe(card);
+  expect(longfilmNarrationNode(canvas, next)!.prompt).toBe(corrected(SCRIPT));
+  expect(next.longform.storyBible?.characters.map(({ name }) => name)).toEqual(["闺蜜"]);
 });
 
 test("a plan waits for a user who has gone to another project, also when it was made from a wired text", async () => {

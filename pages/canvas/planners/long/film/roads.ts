@@ -260,7 +260,7 @@ const scriptRoad: Road = async (planning, draft) => {
   const { node, told, corrected: script = told, context } = draft;
   const refusal = scriptRefusal(canvas, node, script);
   if (refusal) throw new Error(refusal);
-  const master = draft.audioOverride ?? (await ensureLongfilmScriptAudio(canvas, planning, node, script));
+  const master = draft.audioOverride ?? (await ensureLongfilmScriptAudio(canvas, planning, draft, script));
   if (!master) return undefined;
   planning.closeSetup();
   planning.tell("正在拆分镜…");

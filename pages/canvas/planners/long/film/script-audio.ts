@@ -15,7 +15,7 @@ import type { GroupWork } from "../../group-work";
 import { layNode } from "../../laying";
 import { isShotPending, isShotReady } from "../../shot-runs";
 import { scriptAudioTitle } from "../frames";
-import { type LongNode, longfilmNarrationNode } from "../group";
+import { isLongGroup, type LongNode, longfilmNarrationNode } from "../group";
 import { finishNode } from "../run/making";
 import { wordsRead } from "../run/narration";
 import { ideaOf, type LongfilmDraft } from "./draft";
@@ -82,20 +82,28 @@ export function correctedScript(
   return withPauses(heard, script, told);
 }
 
-const mastersOf = ({ state }: Canvas, { id }: CanvasNode) =>
-  state.nodes.filter(({ longfilmScriptAudio }) => longfilmScriptAudio?.sourceId === id);
+type Planned = Pick<LongfilmDraft, "node" | "replacesGroupId">;
+
+/** Another film of the same node, which is a copy, keeps its own. */
+const mastersOf = (canvas: Canvas, { node, replacesGroupId }: Planned) =>
+  canvas.state.nodes.filter(
+    ({ longfilmScriptAudio, parentId }) =>
+      longfilmScriptAudio?.sourceId === node.id &&
+      (parentId === replacesGroupId || !isLongGroup(canvas.nodeById(parentId))),
+  );
 
 /** The reading that planning will have made first; none when it is there. */
-export const readingToBuy = (canvas: Canvas, source: CanvasNode, script: string) =>
-  mastersOf(canvas, source).some((node) => wordsRead(node) === script && !isShotPending(canvas, node))
+export const readingToBuy = (canvas: Canvas, planned: Planned, script: string) =>
+  mastersOf(canvas, planned).some((node) => wordsRead(node) === script && !isShotPending(canvas, node))
     ? []
     : [{ id: "", type: "audio", modelId: DEFAULT_AUDIO_MODEL, prompt: script }];
 
 /** The reading of another text is left alone: it is paid for, and an earlier film may lie under it. */
-function layMaster(canvas: Canvas, source: CanvasNode, script: string): CanvasNode {
+function layMaster(canvas: Canvas, planned: Planned, script: string): CanvasNode {
+  const { node: source } = planned;
   const told = { title: scriptAudioTitle(script), prompt: script };
   canvas.pushHistory();
-  const unread = mastersOf(canvas, source).find((node) => !node.src && isShotPending(canvas, node));
+  const unread = mastersOf(canvas, planned).find((node) => !node.src && isShotPending(canvas, node));
   if (unread) return setFields(unread, told);
   const { width, height } = canvas.kinds.get("audio");
   const below = { x: Math.round(source.x), y: Math.round(source.y + source.height + 90), width, height };
@@ -111,17 +119,17 @@ function layMaster(canvas: Canvas, source: CanvasNode, script: string): CanvasNo
 export async function ensureLongfilmScriptAudio(
   canvas: Canvas,
   { project, tell }: Pick<GroupWork, "project" | "tell">,
-  source: CanvasNode,
+  planned: Planned,
   script: string,
 ) {
   const read = <T>(reader: () => T) => canvas.workIn(project, reader);
-  let master = await read(() => mastersOf(canvas, source).find((node) => wordsRead(node) === script));
+  let master = await read(() => mastersOf(canvas, planned).find((node) => wordsRead(node) === script));
   if (!master || !isShotReady(master)) {
     if (!(await mayPay(canvas, "audio", project, NO_KEY))) return undefined;
     canvas.toast("先生成旁白母带，拿到真实时长…");
     tell("生成旁白母带…");
     const { id = "" } =
-      master ?? (await canvas.landIn(project, "planner", () => layMaster(canvas, source, script))) ?? {};
+      master ?? (await canvas.landIn(project, "planner", () => layMaster(canvas, planned, script))) ?? {};
     await finishNode(canvas, { read }, id);
     master = await read(() => canvas.nodeById(id));
   }

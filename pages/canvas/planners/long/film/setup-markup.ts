@@ -99,7 +99,7 @@ export function renderLongfilmSetup(canvas: Canvas, draft: LongfilmDraft, range:
   const { lead, name, more, basis, hint, next } = wordsOf(draft, figures);
   const model = canvas.longfilmShotModel(node, mode, source);
   const hasCuts = source === "ref" && !isSingle;
-  const reading = source === "script" && !audioOverride ? readingToBuy(canvas, node, told) : [];
+  const reading = source === "script" && !audioOverride ? readingToBuy(canvas, draft, told) : [];
   const split = basis
     ? `${basis}：${count}–${Math.max(count, Math.floor(target / 4))} 段（每段 ≤ ${modelMax}s）`
     : `按内容切段：单段 4–${modelMax}s`;
