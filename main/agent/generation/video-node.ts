@@ -31,7 +31,7 @@ const PLACED =
   "视频节点已建好，等用户自己选模型/画幅/清晰度后点生成；不要说视频已经生成，也不要再建一个同样的节点";
 const WAITING = "这个提示词的视频节点画布上已经有了，等用户自己选参数后点生成；不要说视频已经生成";
 /** Where the run is told when it orders a film itself. */
-const ORDERED = "。用户已经说了要成片的，不用等他点，照「生成视频」一节提交";
+const ORDERED = "。如果用户已经说了要成片，就不用等他点，照「生成视频」一节提交";
 
 const RENEWED = "它的提示词已经是这次写的，不用再改";
 const USERS_WORDS =

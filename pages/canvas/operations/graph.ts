@@ -190,6 +190,12 @@ export function installGraphTool(canvas: Canvas) {
     for (const frame of new Set(back.map(frameOf))) {
       const own = back.filter((node) => frameOf(node) === frame);
       const beside = frame ? others.filter((node) => frameOf(node) === frame) : others;
+      if (frame) {
+        // Where their group has been moved meanwhile, they belong there.
+        const { id } = beside.find((node) => then.get(node.id)?.parentId === frame.id) ?? frame;
+        const [old, present] = [then.get(id)!, now.get(id)!];
+        for (const node of own) setFields(node, { x: node.x + present.x - old.x, y: node.y + present.y - old.y });
+      }
       if (beside.some((other) => own.some((node) => hasCome(other, node)))) {
         const { left: x, top: y, right, bottom } = unionBox(own);
         const fall = freePlace({ x, y, width: right - x, height: bottom - y }, beside, true).y - y;

@@ -697,6 +697,14 @@ test("a picture comes back into its group, which has been tidied since, and cove
   graph("undo", { node_id: tray.id });
   expect(boxes()).toEqual(before);
 
+  // It follows where its group has been moved since.
+  const belongs = ({ id }: { id: string }) => [group_id, ...ids(pot, cup, tray)].includes(id);
+  graph("delete", { node_id: tray.id });
+  canvas.pushHistory();
+  for (const one of canvas.state.nodes.filter(belongs)) one.y += 5000;
+  graph("undo", { node_id: tray.id });
+  expect(boxes()).toEqual(before.map((box) => (belongs(box) ? { ...box, y: box.y + 5000 } : box)));
+
   graph("delete", { node_id: cup.id });
   tidy();
   graph("undo", { node_id: cup.id });
