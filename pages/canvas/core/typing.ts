@@ -11,6 +11,9 @@ export interface TypedField {
   write(node: CanvasNode, value: string, typed: string): void;
 }
 
+/** A browser has its own line ends, and takes a first empty line for the markup's. */
+const asShown = (text: string) => text.replace(/\r\n?/g, "\n").replace(/^\n/, "");
+
 /** The record follows every letter, and one edit is one undo step, which leads back to before the first letter. */
 export function followTyping(canvas: Canvas, { attribute, field, write }: TypedField) {
   const fields = [field];
@@ -20,8 +23,7 @@ export function followTyping(canvas: Canvas, { attribute, field, write }: TypedF
     const typed = document.activeElement as HTMLTextAreaElement | null;
     if (!typed?.hasAttribute(attribute)) return;
     const text = canvas.nodeById(typed.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId)?.[field];
-    // The browser has its own line ends.
-    if (typeof text !== "string" || text.replace(/\r\n?/g, "\n") === typed.value) return;
+    if (typeof text !== "string" || asShown(text) === asShown(typed.value)) return;
     const { selectionStart, selectionEnd, selectionDirection } = typed;
     typed.value = text;
     typed.setSelectionRange(selectionStart, selectionEnd, selectionDirection);

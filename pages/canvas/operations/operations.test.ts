@@ -733,7 +733,7 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
 });
 
 test("who stands in a text that an agent rewrites sees the new one, and goes on writing there", () => {
-  const card = note("一行\r\n二行");
+  const card = note("\n一行\r\n二行");
   const field = canvas.nodeElement(card.id)!.querySelector("textarea")!;
   // As a browser has it.
   field.value = "一行\n二行";
