@@ -219,7 +219,7 @@ export const canvasTools: AgentTool[] = [
       to_id: { type: "string", desc: "connect / disconnect：终点节点" },
       node_id: {
         type: "string",
-        desc: "delete / duplicate / rename：一个节点；undo：要放回的已删节点，写标题或 id，一次删掉的一起回来，后来的改动都留着；不写就撤销最近一步",
+        desc: "delete / duplicate / rename：一个节点；undo：要放回的已删节点，写标题或 id，一次删掉的一起回来，后来的改动都留着，不知道标题就写个大概，会列出能放回的；不写就撤销最近一步",
       },
       node_ids: {
         type: "array",

@@ -118,8 +118,8 @@ export function installGraphTool(canvas: Canvas) {
       return { ok: true, node_id: id, data: { id, title: text } };
     },
 
-    undo({ node_id, group_id, node_ids }) {
-      const wanted = [node_id, group_id, ...idList(node_ids)]
+    undo({ node_id, group_id, title, label, node_ids }) {
+      const wanted = [node_id, group_id, title, label, ...idList(node_ids)]
         .map((name) => idOf(name).trim())
         .filter(Boolean);
       return wanted.length > 0 ? putBack(wanted) : step(canvas.undo, NOTHING_UNDONE);
@@ -162,9 +162,10 @@ export function installGraphTool(canvas: Canvas) {
     const unknown = wanted.find((name) => !deleted.some(isCalled(name)));
     if (unknown) {
       const isThere = state.nodes.some(isCalled(unknown));
-      const others = deleted.slice(-MOST_NAMED).map((node) => `「${nameOf(node)}」${node.id}`);
+      // One may have been deleted twice.
+      const others = new Set(deleted.toReversed().map((node) => `「${nameOf(node)}」${node.id}`));
       return refuse(
-        `没有撤销：${isThere ? `「${unknown}」就在画布上` : `删掉的节点里没有「${unknown}」`}，能放回的有：${others.join("、") || "无"}`,
+        `没有撤销：${isThere ? `「${unknown}」就在画布上` : `删掉的节点里没有「${unknown}」`}。能放回的，最近删的在前：${[...others].slice(0, MOST_NAMED).join("、") || "无"}`,
       );
     }
     return step(() => {
@@ -194,7 +195,8 @@ export function installGraphTool(canvas: Canvas) {
         // Where their group has been moved meanwhile, they belong there.
         const { id } = beside.find((node) => then.get(node.id)?.parentId === frame.id) ?? frame;
         const [old, present] = [then.get(id)!, now.get(id)!];
-        for (const node of own) setFields(node, { x: node.x + present.x - old.x, y: node.y + present.y - old.y });
+        for (const node of own)
+          setFields(node, { x: node.x + present.x - old.x, y: node.y + present.y - old.y });
       }
       if (beside.some((other) => own.some((node) => hasCome(other, node)))) {
         const { left: x, top: y, right, bottom } = unionBox(own);

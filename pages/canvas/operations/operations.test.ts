@@ -676,10 +676,10 @@ test("a picture that was deleted comes back alone when it is named, and is seen"
   expect(overlaps(canvas.nodeById(cat.id)!, canvas.nodeById(poster.id)!)).toBe(false);
 
   // Whoever asks again takes back nothing, and the next step without a name is that return.
-  expect(graph("undo", { node_id: cat.id })).toMatchObject({
-    ok: false,
-    error: expect.stringContaining("就在画布上"),
-  });
+  for (const named of [{ node_id: cat.id }, { title: "猫" }]) {
+    const error = expect.stringContaining("就在画布上");
+    expect(graph("undo", named)).toMatchObject({ ok: false, error });
+  }
   expect(canvas.nodeById(poster.id)?.text).toBe("用户写的");
   expect(graph("undo").data).toMatchObject({ went: [{ id: cat.id }], changed: [] });
   expect(graph("undo").data).toMatchObject({ changed: [{ id: poster.id }] });
