@@ -110,12 +110,12 @@ async function consentIn(
   }
 }
 
+export const HOST_LAYS_CLIPS = "改完简短回复即可：视频节点由宿主接着建，不用你写提示词。";
+
 /** Tells the model that its user agrees to the next step, and wants something changed before. */
 export function noteWish({ run, guard, confirmedStage }: Production) {
   const then =
-    guard.isDaihuoShipin && confirmedStage === 4
-      ? "改完简短回复即可：视频节点由宿主接着建，不用你写提示词。"
-      : "改完就接着做，不用再请他确认。";
+    guard.isDaihuoShipin && confirmedStage === 4 ? HOST_LAYS_CLIPS : "改完就接着做，不用再请他确认。";
   addNote(run, `用户同意往下做，同时还有要改的：先照他的话改好。${howTo(guard.isDuanju)}${then}`);
 }
 

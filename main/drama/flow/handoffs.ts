@@ -8,6 +8,7 @@ import { isStoryboardTable } from "../storyboard/table";
 import { liesBeside } from "./beside";
 import {
   confirm,
+  HOST_LAYS_CLIPS,
   hostAsks,
   picturesCard,
   picturesPreview,
@@ -217,7 +218,10 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
   }
   if (!guard.isDaihuoShipin) return undefined;
   if (!hasStoryboard) return isDrawn ? afterDrawing(production) : undefined;
-  // For the corrected storyboard the model may still draw some anew: the film goes on behind its last words.
-  production.isRevised ||= isDrawn && !unfit;
+  if (isDrawn && !unfit && !production.isRevised) {
+    // For the corrected storyboard the model may still draw some anew: the film goes on behind its last words.
+    production.isRevised = true;
+    addNote(run, HOST_LAYS_CLIPS);
+  }
   return afterStoryboard(production);
 }
