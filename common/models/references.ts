@@ -60,6 +60,22 @@ export function ownReferences(scene: Scene, node: GenerationRecord): ReferenceRe
   });
 }
 
+/** Begins the id of a picture that was added on a card from a file: no node stands for it. */
+export const ADDED = "reference-";
+export const isAddedPicture = ({ id, kind = "image" }: Pick<ReferenceRecord, "id" | "kind">) =>
+  kind === "image" && id.startsWith(ADDED);
+
+/** One that was added there, or that its film has copied. Whatever else a card holds may be gone from the canvas. */
+export const isOwnPhoto = (one: Pick<ReferenceRecord, "id" | "kind" | "of">) =>
+  isAddedPicture(one) || (one.of !== undefined && (one.kind ?? "image") === "image");
+
+/** On all cards that have it. */
+export const photosCalled = <Own extends ReferenceRecord>(
+  nodes: readonly { references?: Own[] }[],
+  id: unknown,
+): Own[] =>
+  nodes.flatMap(({ references = [] }) => references.filter((one) => one.id === id && isOwnPhoto(one)));
+
 /** The nodes of the canvas among the node's own references: they feed it like those that are connected. */
 export const ownSources = (scene: Scene, node: GenerationRecord): GenerationRecord[] =>
   (node.plevikShot ? [] : (node.references ?? [])).flatMap(({ id, kind }) => {

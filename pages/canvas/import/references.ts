@@ -1,5 +1,5 @@
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
-import { videoAudioLimit, videoRefLimit, videoVideoLimit } from "../../../common/models/references";
+import { ADDED, videoAudioLimit, videoRefLimit, videoVideoLimit } from "../../../common/models/references";
 import { HEIC_REFUSED, isHeic } from "../../../common/records/media";
 import { type Canvas, extend } from "../core/canvas";
 import { timeMark } from "../core/lookups";
@@ -14,7 +14,7 @@ const DEFAULT_IMAGES = 3;
 const VIDEOS = "video/mp4,video/webm";
 const KINDS = ["image", "audio", "video"] as const;
 
-const newId = () => `reference-${timeMark()}-${Math.random().toString(36).slice(2, 5)}`;
+const newId = () => `${ADDED}${timeMark()}-${Math.random().toString(36).slice(2, 5)}`;
 
 export function installReferencePicker(canvas: Canvas) {
   const transfers = (node: CanvasNode) => node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL;

@@ -2,7 +2,10 @@
 import { expect, test, vi } from "vitest";
 import type { IdeaBeat } from "../../../../../common/planning/long/idea-rows";
 import type { AudioSource } from "../../../../../common/planning/long/records";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
+import { noteLastSeen } from "../../../commands/selection";
 import type { CanvasNode } from "../../../core/types";
+import { referenceTo } from "../../../generation/mentions/options";
 import { edit, removeNodes } from "../../laying";
 import type { LongNode } from "../group";
 import { bibleOf, copyGroup, laidFilm, made, order, photosOf, plannedFilm, speaks } from "../long.fixture";
@@ -85,6 +88,26 @@ test.each([
     expect(/(\d) 段成片没有沿用/.exec(toasts.at(-1)!)?.[1] ?? "0").toBe(String(2 - kept));
   },
 );
+
+test("a clip that a new plan keeps has the photos that its user has put on its card, and no deleted card of the film", async () => {
+  const { canvas, run, group, lay, shots } = await laidFilm(speaks("甲", "乙"), {
+    storyBible: bibleOf({ 甲: "短发" }),
+    keyframesFirst: true,
+  });
+  await run();
+  const [clip] = shots();
+  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
+  const cake = canvas.addNode("image", { title: "蛋糕", src: "cake.png", status: "ready" })!;
+  const own = [{ ...photosOf("门.jpg")[0], id: "reference-1-a" }, referenceTo(cake)];
+  edit(canvas, () => {
+    noteLastSeen(canvas, new Set([lead.id]));
+    removeNodes(canvas, [lead]);
+    clip.references.push(...own);
+    clip.prompt += own.map(({ id }) => promptMarker(id)).join("和");
+  });
+  const [kept] = shots(await lay(speaks("甲", "乙"), { replacesGroupId: group.id }));
+  expect([kept.src, kept.references.map(({ id }) => id)]).toEqual([clip.src, own.map(({ id }) => id)]);
+});
 
 test("the table of a new plan tells what its finished clips show; words that are changed there are filmed", async () => {
   const storyBible = bibleOf({ 老周: "白发" });

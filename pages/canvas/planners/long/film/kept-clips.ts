@@ -1,4 +1,5 @@
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
+import { isAddedPicture } from "../../../../../common/models/references";
 import { withFilmNames } from "../../../../../common/planning/long/people";
 import { keptWithClip, type LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
@@ -187,16 +188,20 @@ const resultOf = ({ src, durationSec, mediaKind, madeFrom }: Partial<CanvasNode>
 });
 
 /**
- * It keeps its first frame, and the words and portraits that it was made from, also a poorer one that is made again. Answers
+ * It keeps its first frame, and the words and photos that it was made from, also a poorer one that is made again. Answers
  * how many stay.
  */
 export function reuseClips(
+  canvas: Canvas,
   rows: { frame?: CanvasNode; shot: LongNode }[],
   clips: (Row | undefined)[],
   { source, storyBible }: PlannedFilm,
   ...[oldLead, lead]: (CanvasNode | undefined)[]
 ): number {
   const isPortrait = ({ id }: Reference) => id.startsWith("lf-char-");
+  // What it only remembers of the old film's cards has a new card.
+  const isPhoto = (one: Reference) =>
+    isPortrait(one) || isAddedPicture(one) || canvas.nodeById(one.id)?.type === "image";
   return rows.filter(({ frame, shot }, at) => {
     const { video: old, frame: oldFrame, isPoorer } = clips[at] ?? {};
     if (!old) return false;
@@ -210,7 +215,7 @@ export function reuseClips(
     shot.prompt = old.prompt;
     const others = shot.references.filter((one) => !isPortrait(one));
     setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {
-      references: [...old.references.filter(isPortrait), ...others],
+      references: [...old.references.filter(isPhoto), ...others],
     });
     if (frame && oldFrame && isShotReady(oldFrame)) {
       const { prompt, references } = oldFrame;

@@ -282,7 +282,7 @@ export const buildLongfilmStoryboard = (
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
-      const reused = reuseClips(rows, clips, film, oldLead, longfilmAnchorNode(canvas, group));
+      const reused = reuseClips(canvas, rows, clips, film, oldLead, longfilmAnchorNode(canvas, group));
       // Whoever has taken a place on a clip's card is still there, and the film's text does not know.
       for (const [at, { shot }] of rows.entries())
         if (clips[at] && shot.longform.characters?.join() !== film.shots[at].characters?.join())
