@@ -46,7 +46,8 @@ export interface NodeView {
   imported?: boolean;
   error?: string;
   credits?: number | null;
-  upstream?: { id: string; type: string }[];
+  /** `photo`: the name of one that only lies on its card; only when these were asked for. */
+  upstream?: { id: string; type: string; photo?: string }[];
 
   text?: string;
   columns?: string[];
@@ -124,6 +125,8 @@ export type NodeQuestion = {
   /** Its words are for the model, which has known them in this state. */
   told?: boolean;
   seen?: string;
+  /** Photos that only lie on a card are told, too, and may be read and followed by the ids that they have there. */
+  with_photos?: boolean;
   with_maker?: boolean;
   with_made_from?: boolean;
   with_baseline?: boolean;

@@ -33,7 +33,7 @@ export const referenceIds = (given: unknown): string[] =>
 export async function readReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<NodeView[]> {
   const wanted = referenceIds(Array.isArray(ids) ? ids.slice(0, MAX_READ) : []);
   const answers = await Promise.all(
-    wanted.map((id) => canvas.call("canvas_get_node", { id }).catch(() => undefined)),
+    wanted.map((id) => canvas.call("canvas_get_node", { id, with_photos: true }).catch(() => undefined)),
   );
   return answers.flatMap((answer) => (answer?.ok && nodeIn(answer)) || []);
 }

@@ -167,9 +167,12 @@ const longerModel = (own = "", wanted: string, seconds: number) =>
 async function waitingTransfer({ canvas, others }: VideoNodeOptions, wish: Transfer, references: string[]) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
   for (const { id } of candidates(listed, others, wish.title)) {
-    const node = nodeIn(await canvas.call("canvas_get_node", { id }));
+    const node = nodeIn(await canvas.call("canvas_get_node", { id, with_photos: true }));
     if (!node) continue;
-    const sources = (node.upstream ?? []).map((one) => one.id);
+    // What its user has added there since makes it no other one.
+    const isOrdered = (one: { id: string; photo?: string }) =>
+      one.photo === undefined || references.includes(one.id);
+    const sources = (node.upstream ?? []).filter(isOrdered).map((one) => one.id);
     const isSame =
       node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL &&
       asText(node.prompt) === wish.prompt &&

@@ -35,6 +35,9 @@ const nodes = [
   },
 ];
 
+/** It only lies on a card. */
+const photo = { id: "reference-1", type: "image", title: "店", status: "ready", src: "https://a.b/店.jpg" };
+
 type Calls = [tool: string, args: ToolArgs][];
 /** One step with the program's own tools: what was refused, what the user was asked, and what was then done. */
 const step = (...calls: Calls) => stepsOf([calls]);
@@ -49,7 +52,7 @@ async function stepsOf(steps: Calls[]) {
   const call = async (tool: string, args: ToolArgs = {}) => {
     if (tool !== "canvas_get_node") return { ...(await work(tool)(args)), error: "" };
     if (args.id === "slow") return { ok: false, error: "画布响应超时" };
-    const data = nodes.find(({ id }) => id === args.id);
+    const data = [...nodes, ...(args.with_photos ? [photo] : [])].find(({ id }) => id === args.id);
     return data ? { ok: true, error: "", data } : { ok: false, error: `找不到节点 ${args.id}` };
   };
   const services = {
@@ -74,6 +77,7 @@ test.each<[string, ToolArgs, string]>([
   ["canvas_update_node", { id: "film", reference_node_ids: ["boss", "茶馆"] }, "没有执行：找不到节点 茶馆"],
   ["generate_image", { prompt: "猫", reference_node_ids: [{ id: "boss" }] }, "没有执行：找不到节点"],
   ["canvas_graph_op", { action: "group", node_ids: ["boss", "film", "gone"] }, "没有执行：找不到节点 gone"],
+  ["canvas_graph_op", { action: "group", node_ids: ["boss", photo.id] }, `没有执行：找不到节点 ${photo.id}`],
   ["video_extract_frame", { node_id: "film", times: [1, "6s"] }, "times 每项应为数字"],
   [
     "video_edit_local",
@@ -97,6 +101,7 @@ test.each<[string, ToolArgs, string]>([
 test.each<[string, ToolArgs, ToolArgs]>([
   // A canvas that is slow to answer has lost nothing.
   ["canvas_update_node", { id: "film", reference_node_ids: ["slow"] }, {}],
+  ["generate_image", { prompt: "店里", reference_node_ids: [photo.id] }, {}],
   ["video_extract_frame", { node_id: "film", times: ["6"] }, { times: [6] }],
   // One of no length goes on being left out.
   ["video_edit_local", { action: "slice", node_id: "film", segments: [{ start: 5, end: 5 }] }, {}],

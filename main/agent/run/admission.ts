@@ -165,13 +165,15 @@ async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) 
 async function whyMissing({ tool, name, args }: PreparedCall, { canvas }: AgentContext): Promise<string> {
   const isToComeBack = name === "canvas_graph_op" && args.action === "undo";
   if (isOutside(tool!) || isToComeBack) return "";
-  const lists = Object.entries(args).flatMap(([name, given]) =>
-    name.endsWith("node_ids") ? listOf(given) : [],
-  );
-  const ids = [...new Set(lists.filter(isGiven))];
-  const answers = await Promise.all(ids.map((id) => canvas.call("canvas_get_node", { id })));
+  const lists = Object.entries(args).filter(([list]) => list.endsWith("node_ids"));
+  const reads = lists.flatMap(([list, given]) => {
+    const ids = [...new Set(listOf(given).filter(isGiven))];
+    const with_photos = list.endsWith("reference_node_ids");
+    return ids.map((id) => canvas.call("canvas_get_node", { id, with_photos }));
+  });
+  const answers = await Promise.all(reads);
   const lost = answers.filter(isNodeGone).map(({ error }) => error);
-  return lost.length > 0 ? `没有执行：${lost.join("；")}` : "";
+  return lost.length > 0 ? `没有执行：${[...new Set(lost)].join("；")}` : "";
 }
 
 /** A clip or a stage may wait for one thing after the other: whoever has done what the last refusal said is not stuck. */

@@ -88,7 +88,7 @@ export const nodeTools: AgentTool[] = [
     sideEffect: "none",
     resultLimit: NODE_LIMIT,
     async run(args, context) {
-      const result = await readNode({ ...args, told: true }, context);
+      const result = await readNode({ ...args, told: true, with_photos: true }, context);
       // First, since the end is what the model does not get.
       const isCut = JSON.stringify(result).length > NODE_LIMIT;
       return isCut ? { note: ONLY_A_PART, ...result } : result;

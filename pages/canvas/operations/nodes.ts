@@ -1,4 +1,5 @@
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
+import { isOwnPhoto } from "../../../common/models/references";
 import { statesOf } from "../../../common/planning/long/voice-roles";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { isRunning } from "../../../common/records/node-status";
@@ -26,10 +27,10 @@ import { createReading, isReworded, missing, withState, wordsOf } from "./readin
 import {
   attachReferenceEdges,
   countFirst,
+  feedingOf,
   keepUnnamed,
   leaveSources,
   namePictures,
-  sourcesOf,
 } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
@@ -254,7 +255,8 @@ export function installNodeTools(canvas: Canvas) {
     const sources = listOf(args.reference_node_ids);
     // A new version is made from what it was ordered with, and not from what the old one was.
     const isAnew = !!existing && sources.length > 0 && !sources.includes(node.id);
-    if (isAnew && !card) node.references = [];
+    if (isAnew && !card)
+      node.references = node.references.filter((one) => isOwnPhoto(one) && sources.includes(one.id));
     const linked = attachReferenceEdges(canvas, node, sources, isAnew && !card);
     // A film's card also keeps what the film has given to it.
     if (isAnew && card) countFirst(canvas, node, sources);
@@ -354,7 +356,7 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: sourcesOf(canvas, node).length, ...size, ...known },
+      data: { node_id: node.id, references: feedingOf(canvas, node).length, ...size, ...known },
     };
   }
 

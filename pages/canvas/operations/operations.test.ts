@@ -1503,6 +1503,49 @@ test.each(["out of the library", "whose photo a film has copied"])(
   },
 );
 
+/** As the ＋ of a card adds it. */
+const added = (name: string) => ({
+  id: `reference-${name}`,
+  name: `${name}.jpg`,
+  src: `${name}.jpg`,
+  kind: "image" as const,
+});
+
+test("an agent finds the photos that lie on a card alone, and draws from them in the order in which it names them", () => {
+  const [owner, gone] = people("老板娘 旧店");
+  const card = image("开店", { reference_node_ids: ids(owner, gone) });
+  card.prompt = `${promptMarker(gone.id)} 门口`;
+  graph("delete", { node_id: gone.id });
+  const copies = [owner.id, "reference-招牌"].map((of) => ({ ...added(of), id: `lf-char-${of}`, of }));
+  card.references.push(...copies, added("店"));
+  const read = (id: string, with_photos = true) => run("canvas_get_node", { id, with_photos });
+  const shown = [{ id: owner.id }, { id: "lf-char-reference-招牌" }, { id: "reference-店", photo: "店.jpg" }];
+  expect(read(card.id).data.upstream).toMatchObject(shown);
+  expect(read(card.id, false).data.upstream).toMatchObject(shown.slice(0, 1));
+  expect(read("reference-店").data).toMatchObject({ type: "image", status: "ready", src: "店.jpg" });
+  expect([read("reference-店", false), read(gone.id)].map(({ ok }) => ok)).toEqual([false, false]);
+
+  const prompt = "@图1 门口站着 @图2，门上是 @图3";
+  const named = ["reference-店", owner.id, "lf-char-reference-招牌"];
+  const drawn = image("门口", { prompt, reference_node_ids: named });
+  const sent = () => canvas.referenceImagesFor(drawn).map(({ src }) => src);
+  expect(sent()).toEqual(["店.jpg", "老板娘.png", "reference-招牌.jpg"]);
+  expect([canvas.promptTextForModel(drawn), read(drawn.id).data.prompt]).toEqual([prompt, prompt]);
+  expect(read(drawn.id).data.upstream.map(({ id }: CanvasNode) => id)).toEqual(named);
+  const [street] = people("街");
+  run("canvas_update_node", { id: drawn.id, append_reference_node_ids: ids(street) });
+  expect(sent()).toEqual(["店.jpg", "老板娘.png", "reference-招牌.jpg", "街.png"]);
+});
+
+test("a photo that two copies of a film show differently is not taken for either", () => {
+  const cards = people("旧照 新照");
+  for (const { id: of } of cards) canvas.addNode("video")!.references = [{ ...added("她"), of }];
+  const read = () => run("canvas_get_node", { id: "reference-她", with_photos: true });
+  expect(read().ok).toBe(false);
+  cards[1].src = cards[0].src;
+  expect(read().data.src).toBe("旧照.png");
+});
+
 test("a film's first frame that an agent draws is made from the photo of now, though an earlier try has failed", () => {
   const [photo] = people("老周");
   const title = "第 1 段起点帧";

@@ -16,7 +16,7 @@ import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
 import { takeNumbers } from "./numbering";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { namePictures, numberPictures, whyNotYet } from "./references";
+import { namePictures, numberPictures, photoCalled, whyNotYet } from "./references";
 
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
@@ -71,6 +71,11 @@ export function createReading(
       return { ok: true, data: { whyHeld: card ? frameLacks(canvas, card) : "" } };
     }
     const node = find(args.id);
+    const photo = !node && args.with_photos ? photoCalled(canvas, args.id) : undefined;
+    if (photo) {
+      const { id, name: title, src } = photo;
+      return { ok: true, data: { id, type: "image", title, status: "ready", src } };
+    }
     if (!node) return missing(canvas, args.id);
     const ask = args.with_video_input && !isAsked ? whomToAskFor(canvas, node) : undefined;
     if (ask) return { work: () => ask().then(() => () => undefined), land: () => read(args, true) };
@@ -120,7 +125,7 @@ export function createReading(
     }
     if (numbered) takeNumbers(canvas, numbered);
     if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
-    const data: Fields = { ...nodeRecord(canvas, node), ...withState(canvas, node, args) };
+    const data: Fields = { ...nodeRecord(canvas, node, args.with_photos), ...withState(canvas, node, args) };
     if (with_video_input && node.type === "video") {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;

@@ -13,7 +13,7 @@ import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
-import { namePictures, numberPictures, sourcesOf } from "./references";
+import { feedingOf, namePictures, numberPictures, sourcesOf } from "./references";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -161,13 +161,15 @@ const AS_THEY_ARE = [
   "segment_index",
 ] satisfies (keyof CanvasNode)[];
 
-export function nodeRecord(canvas: Canvas, node: CanvasNode): Fields {
+export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false): Fields {
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
     derivedFrom: originOf(canvas, node),
     prompt: numberPictures(canvas, node),
-    upstream: sourcesOf(canvas, node).map((id) => ({ id, type: canvas.nodeById(id)!.type })),
+    upstream: feedingOf(canvas, node).flatMap(({ id, type, photo }) =>
+      withPhotos || photo === undefined ? { id, type, photo } : [],
+    ),
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };
   const parts = node.joinedFrom ?? [];

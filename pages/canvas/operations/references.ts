@@ -1,8 +1,14 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
 import { namedBy } from "../../../common/models/prompt-text";
-import { orderBySlot, ownSources, videoRefKey } from "../../../common/models/references";
-import type { GenerationRecord, MediaKind, Scene } from "../../../common/models/types";
+import {
+  isOwnPhoto,
+  orderBySlot,
+  photosCalled,
+  shownNow,
+  videoRefKey,
+} from "../../../common/models/references";
+import type { MediaKind } from "../../../common/models/types";
 import { whyAwaited } from "../../../common/models/unused-inputs";
 import {
   promptMarker,
@@ -12,16 +18,27 @@ import {
 } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
-import type { CanvasNode } from "../core/types";
+import type { CanvasNode, Reference } from "../core/types";
 
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
 
-/** The cards behind a node's own references. A long film's first frame has copies of its people's photos. */
-function ownCards(scene: Scene, node: CanvasNode): GenerationRecord[] {
-  const copies = node.type === "image" ? (node.references ?? []) : [];
-  const people = copies.flatMap(({ of = "", subjectId = of }) => scene.nodeById(subjectId) ?? []);
-  return [...ownSources(scene, node), ...people];
+/** What feeds a node: a card, or with its name a photo that only lies on cards. */
+type Source = Pick<CanvasNode, "id" | "type" | "members"> & { photo?: string };
+
+/** Those that a node has itself. Behind a film's copy of a photo stands its card, as long as there is one. */
+function ownSources({ nodeById, referenceImagesFor }: Canvas, node: CanvasNode): Source[] {
+  const isPicture = node.type === "image";
+  const sent = node.references?.length && !node.plevikShot ? referenceImagesFor(node) : [];
+  return (node.references ?? []).flatMap((one): Source[] => {
+    const { id, of = "", subjectId = of, kind = "image", name, viaPrompt } = one;
+    const source = node.plevikShot ? undefined : nodeById(id);
+    if (source?.type === kind) return [source];
+    const card = nodeById(subjectId);
+    if (card) return isPicture ? [card] : [];
+    const isPhoto = isOwnPhoto(one) && !viaPrompt && sent.some((picture) => picture.id === id);
+    return isPhoto ? [{ id, type: "image", photo: name || "参考图" }] : [];
+  });
 }
 
 /** A picture as the card itself names it: by its copy, where it has one. */
@@ -29,19 +46,19 @@ const onCard = (node: CanvasNode, picture: { id: string }): { id: string } =>
   node.references?.find(({ of }) => of === picture.id) ?? picture;
 
 /**
- * All that feeds a node, by ids: what is connected to it, and what was named on its card or came along with a copy. In the
+ * All that feeds a node: what is connected to it, and what was added or named on its card or came along with a copy. In the
  * order that its user has given to it, by which prompts count the pictures.
  */
-export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode): string[] {
-  const connected = state.edges.filter(({ from, to }) => String(to) === node.id && nodeById(from));
-  const own = ownCards(scene, node).map(({ id }) => String(id));
-  const ids = new Set([...connected.map(({ from }) => String(from)), ...own]);
-  const sources = [...ids].map((id) => {
-    const { type, members } = nodeById(id) as CanvasNode;
+export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
+  const { state, nodeById } = canvas;
+  const connected = state.edges.flatMap(({ from, to }) => (String(to) === node.id && nodeById(from)) || []);
+  const feeding = new Map([...connected, ...ownSources(canvas, node)].map((one) => [String(one.id), one]));
+  const sources = [...feeding.values()].map((source) => {
+    const { id, type, members } = source;
     // A subject stands where its first picture does.
     const [first = { id }] = (type === "subject" && members) || [];
     return {
-      source: id,
+      source,
       id: onCard(node, first).id,
       kind: type === "subject" ? "image" : (type as MediaKind),
     };
@@ -50,13 +67,16 @@ export function sourcesOf({ state, scene, nodeById }: Canvas, node: CanvasNode):
   return orderBySlot(order, sources).map(({ source }) => source);
 }
 
+/** The cards among these, by their ids. */
+export const sourcesOf = (canvas: Canvas, node: CanvasNode): string[] =>
+  feedingOf(canvas, node).flatMap(({ id, photo }) => (photo === undefined ? id : []));
+
 /** Those that a prompt counts; a subject takes as many numbers as it has pictures. */
 function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
   if (node.plevikShot) return [];
-  const feeding = new Set([...connectedNodes(canvas.scene, node), ...ownCards(canvas.scene, node)]);
-  const pictures = sourcesOf(canvas, node)
-    .map((id) => canvas.nodeById(id) as CanvasNode)
-    .filter((source) => feeding.has(source) && (source.type === "subject" || source.type === "image"))
+  const fed = [...connectedNodes(canvas.scene, node), ...ownSources(canvas, node)].map(({ id }) => id);
+  const pictures = feedingOf(canvas, node)
+    .filter(({ id, type }) => fed.includes(id) && (type === "subject" || type === "image"))
     .map((source) => namedBy(source).map((picture) => onCard(node, picture)));
   const known = pictures.flat().map(({ id }) => id);
   const others = node.type === "image" ? canvas.referenceImagesFor(node) : [];
@@ -105,6 +125,43 @@ export const whyNotYet = (canvas: Canvas, film: CanvasNode, words?: unknown): st
     prompt: words ? namePictures(canvas, film, String(words)) : film.prompt,
   });
 
+/**
+ * A photo that lies on cards, as it is now: agents know it by the id that it has there. A copied film calls its own by the same
+ * ids, so one that shows different pictures is nobody's.
+ */
+export function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefined {
+  const shown = photosCalled(state.nodes, id).map((one) => ({
+    ...one,
+    src: shownNow(scene, one)?.src ?? one.src,
+  }));
+  const { viaPrompt: _, ...photo } = shown[0] ?? {};
+  return photo.src && shown.every(({ src }) => src === photo.src) ? photo : undefined;
+}
+
+/**
+ * The card to connect where an agent names a photo of a film by its copy. One without a card goes on the target itself, and
+ * is told by its own id.
+ */
+function takePhoto(canvas: Canvas, target: CanvasNode, id: string): string {
+  const photo = photoCalled(canvas, id);
+  const isHeld = target.references?.some((one) => one.id === id);
+  if (!photo || isHeld) return "";
+  const card = canvas.nodeById(photo.of);
+  if (card?.type === "image") return card.id;
+  if (target.type !== "image" && target.type !== "video") return "";
+  target.references = [...(target.references ?? []), photo];
+  return id;
+}
+
+/** By these a node sorts the pictures that an agent has named. */
+const keysOf = (canvas: Canvas, node: CanvasNode, ids: unknown[]): string[] =>
+  ids
+    .flatMap((id) => {
+      const own = node.references?.find((one) => one.id === id && isOwnPhoto(one));
+      return own ?? namedBy(canvas.nodeById(String(id)) ?? canvas.nodeById(photoCalled(canvas, id)?.of));
+    })
+    .map((picture) => videoRefKey({ id: onCard(node, picture).id }));
+
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
 export function attachReferenceEdges(
   canvas: Canvas,
@@ -113,24 +170,28 @@ export function attachReferenceEdges(
   replace = false,
 ): string[] {
   const { state } = canvas;
+  const given = (Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []).map((id) => String(id ?? "").trim());
+  const hasPhotos = given.some((id) => !canvas.nodeById(id) && photoCalled(canvas, id));
   if (replace) {
     state.edges = state.edges.filter((edge) => String(edge.to) !== target.id);
     // The new ones count in the order in which they are given.
     for (const order of ORDERS) if (target[order]?.length) target[order] = [];
   }
   // What the card has itself would come behind what is connected.
-  const isCounted = target.references?.length > 0 && !target.videoRefOrder?.length;
-  const before = isCounted ? canvas.referenceImagesFor(target).map(videoRefKey) : [];
+  const isCounted = hasPhotos || (target.references?.length > 0 && !target.videoRefOrder?.length);
+  const before = isCounted && !replace ? canvas.referenceImagesFor(target).map(videoRefKey) : [];
   const linked: string[] = [];
-  for (const given of Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []) {
-    const from = String(given ?? "").trim();
+  for (const id of given) {
+    const from = canvas.nodeById(id) ? id : takePhoto(canvas, target, id);
     const isThere = state.edges.some((edge) => String(edge.from) === from && String(edge.to) === target.id);
-    if (!from || from === target.id || isThere || !canvas.nodeById(from)) continue;
+    if (!from || from === target.id || isThere) continue;
+    linked.push(from);
+    if (!canvas.nodeById(from)) continue;
     const chance = Math.random().toString(36).slice(2, 5);
     state.edges.push({ id: `edge-${timeMark()}-${linked.length}-${chance}`, from, to: target.id });
-    linked.push(from);
   }
-  if (before.length > 0 && linked.length > 0 && !replace) target.videoRefOrder = before;
+  if (before.length > 0 && linked.length > 0) target.videoRefOrder = before;
+  if (hasPhotos) target.videoRefOrder = [...new Set([...before, ...keysOf(canvas, target, given)])];
   if (replace || linked.length > 0) canvas.hooks.edgesChanged.run();
   return linked;
 }
@@ -166,8 +227,7 @@ export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[],
 
 /** What a card was drawn from comes before all else that feeds it, also when it is made again. */
 export function countFirst(canvas: Canvas, node: CanvasNode, ids: unknown[]) {
-  const pictures = ids.flatMap((id) => namedBy(canvas.nodeById(String(id))));
-  node.videoRefOrder = pictures.map((picture) => videoRefKey({ id: onCard(node, picture).id }));
+  node.videoRefOrder = keysOf(canvas, node, ids);
 }
 
 /** What a film was made with stays on its card, though the words that it was ordered with do not name it. */

@@ -222,19 +222,19 @@ test("what the program tells of a call stands in words, and what another has wri
 
 test("a picture's price names what it follows, in the order in which its prompt numbers it", () => {
   const nodes = [
-    { id: "n1", title: "雨夜" },
+    { id: "n1", title: "雨夜", references: [{ id: "reference-1", name: "店.jpg" }] },
     { id: "n2", title: "保温杯" },
   ];
   Object.assign(window, {
     canvasDemo: { getState: () => ({ nodes }), projectAssets: () => nodes, changedSince: () => "" },
   });
-  const args = { prompt: "@图1 放在 @图2 里", reference_node_ids: ["n2", "n1"] };
+  const args = { prompt: "@图1 放在 @图2 里", reference_node_ids: ["n2", "reference-1", "n1"] };
   void shell.openToolConfirm(film({ tool: "generate_image", editableFields: ["prompt"], args }));
-  expect(dialogText()).toContain("参考素材保温杯、雨夜");
+  expect(dialogText()).toContain("参考素材保温杯、店.jpg、雨夜");
   button("Reject").click();
   nodes.pop();
   void shell.openToolConfirm(film({ tool: "generate_image", editableFields: ["prompt"], args }));
-  expect(dialogText()).toContain("参考素材2 个");
+  expect(dialogText()).toContain("参考素材3 个");
   button("Reject").click();
 });
 

@@ -1,5 +1,6 @@
 import { AI_TOOL_TITLES, type AiToolId } from "../../../common/image-tools/edit-texts";
 import { mediaModelName } from "../../../common/models/catalogue-rules";
+import { photosCalled } from "../../../common/models/references";
 import type { ConfirmRequest } from "../../../common/records/agent";
 import { withPictureCount } from "../../../common/records/node-view";
 import { asText, type Fields, listOf } from "../../../common/values";
@@ -62,7 +63,10 @@ function subject({ tool, args, film }: ConfirmRequest): [string, string][] {
   // In their order: the prompt numbers them.
   const nodes = canvas()?.getState().nodes ?? [];
   const ids = listOf(args.reference_node_ids);
-  const references = ids.flatMap((id) => nodes.find((node) => node.id === id) ?? []);
+  const onCards = (id: unknown) => photosCalled(nodes, id).slice(0, 1);
+  const references = ids.flatMap(
+    (id) => nodes.find((node) => node.id === id) ?? onCards(id).map(({ name }) => ({ title: name })),
+  );
   // They lie on another canvas when that one asks.
   const isHere = references.length === ids.length;
   if (ids.length > 0) rows.push(["参考素材", isHere ? titlesOf(references) : `${ids.length} 个`]);
