@@ -163,13 +163,19 @@ export const nodeTools: AgentTool[] = [
       },
       columns: { type: "array", items: "string", desc: "表格的全部列名，与 rows 一起提交" },
       rows: { type: "array", items: "tableRow", desc: "表格的全部行，没有改动的行也要写上" },
-      reference_node_ids: { type: "array", items: "string", desc: "换掉全部参考连线；空数组表示全部断开" },
+      reference_node_ids: {
+        type: "array",
+        items: "string",
+        desc: "换掉全部参考：连线和卡片上的照片；空数组表示全部断开",
+      },
       append_reference_node_ids: { type: "array", items: "string", desc: "在原有参考之外再连上这些节点" },
     },
     sideEffect: "canvas",
     resultLimit: NODE_LIMIT,
     run: async (args, context) =>
-      Object.keys(args).length > 1 ? rewrite(args, context) : refusal("没有写明要修改什么"),
+      Object.keys(args).length > 1
+        ? rewrite({ ...args, with_photos: true }, context)
+        : refusal("没有写明要修改什么"),
   }),
   {
     name: "canvas_open_image_tool",

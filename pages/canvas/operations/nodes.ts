@@ -23,12 +23,13 @@ import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
 import { changedLineOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
-import { createReading, isReworded, missing, withState, wordsOf } from "./reading";
+import { createReading, isReworded, missing, seenIn, withState, wordsOf } from "./reading";
 import {
   attachReferenceEdges,
   countFirst,
   feedingOf,
   keepUnnamed,
+  leavePhotos,
   leaveSources,
   namePictures,
 } from "./references";
@@ -309,7 +310,8 @@ export function installNodeTools(canvas: Canvas) {
         ? normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns))
         : undefined;
     if (table && !table.ok) return refuse(table.error);
-    const isOutdated = Boolean(args.seen) && !wordsOf(canvas, node).includes(String(args.seen));
+    const seen = seenIn(args.seen);
+    const isOutdated = Boolean(seen.words) && !wordsOf(canvas, node).includes(seen.words);
     // It would be written back as it was before.
     if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
     const isLineElsewhere = prompt ? changedLineOf(canvas, node, String(prompt)) : "";
@@ -341,6 +343,7 @@ export function installNodeTools(canvas: Canvas) {
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
     if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt, before);
+    if (replaces && args.with_photos) leavePhotos(node, seen.photos, reference_node_ids);
     // The voices that the film has given to it stay.
     if (
       isLongShot(node) &&

@@ -1546,6 +1546,25 @@ test("a photo that two copies of a film show differently is not taken for either
   expect(read().data.src).toBe("旧照.png");
 });
 
+test.each([
+  ["leaves the clip that an agent gives other references", {}, false],
+  ["stays while the prompt names it", { prompt: `她走进${promptMarker("reference-店")}` }, true],
+  ["stays where it is given, too", { reference_node_ids: ["reference-店"] }, true],
+  ["stays when the clip is only laid again", { with_photos: undefined }, true],
+  ["stays when it was added after the agent had read the card", "late", true],
+])("a photo %s", (_, change, stays) => {
+  const clip = write({ kind: "video", prompt: "她走来", reference_node_ids: ids(...people("她")) });
+  const isLate = change === "late";
+  if (!isLate) clip.references.push(added("店"));
+  let seen = run("canvas_get_node", { id: clip.id, told: true, with_photos: true, seen: "" }).data.state;
+  if (isLate) clip.references.push(added("店"));
+  const update = (args: object) =>
+    (seen = run("canvas_update_node", { id: clip.id, with_photos: true, seen, ...args }).data.state);
+  update({ prompt: "她跑来" });
+  update({ reference_node_ids: ids(...people("她 街")), ...(isLate ? {} : (change as object)) });
+  expect(canvas.referenceImagesFor(clip).some(({ name }) => name === "店.jpg")).toBe(stays);
+});
+
 test("a film's first frame that an agent draws is made from the photo of now, though an earlier try has failed", () => {
   const [photo] = people("老周");
   const title = "第 1 段起点帧";

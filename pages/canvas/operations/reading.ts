@@ -3,7 +3,7 @@ import { statesOf } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
 import { NODE_MISSING, type NodeQuestion } from "../../../common/records/node-view";
-import { type Fields, isRecord } from "../../../common/values";
+import { type Fields, isRecord, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import { refuse, type ToolRest, type ToolResult } from "../core/operations";
@@ -16,7 +16,7 @@ import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
 import { takeNumbers } from "./numbering";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { namePictures, numberPictures, photoCalled, whyNotYet } from "./references";
+import { feedingOf, namePictures, numberPictures, photoCalled, whyNotYet } from "./references";
 
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
@@ -27,8 +27,21 @@ export function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
   if (type === "table") return [shortHash([columns, rows])];
   return type === "text" ? [shortHash(text)] : statesOf(numberPictures(canvas, node) ?? "");
 }
-export const withState = (canvas: Canvas, node: CanvasNode, { seen }: Fields) =>
-  seen === undefined ? {} : { state: wordsOf(canvas, node)[0] };
+/** With the photos on its card that the run has seen there, or put there itself. */
+export function withState(canvas: Canvas, node: CanvasNode, args: Fields) {
+  const { id, seen, told, with_photos, reference_node_ids, append_reference_node_ids } = args;
+  if (seen === undefined) return {};
+  const given = seen || !id ? [...listOf(reference_node_ids), ...listOf(append_reference_node_ids)] : [];
+  const known = [...seenIn(seen).photos, ...given];
+  const photos = feedingOf(canvas, node).filter(
+    (one) => one.photo !== undefined && ((told && with_photos) || known.includes(one.id)),
+  );
+  return { state: [wordsOf(canvas, node)[0], ...photos.map((one) => one.id)].join(" ") };
+}
+export function seenIn(state: unknown) {
+  const [words, ...photos] = String(state ?? "").split(" ");
+  return { words, photos };
+}
 const MOST_NAMED = 5;
 /** Models write a title in place of an id, or the whole record that they have read. Two cards may be called alike. */
 export function missing({ state, isGroup }: Canvas, given: unknown) {

@@ -237,3 +237,10 @@ export function keepUnnamed(node: CanvasNode) {
     viaPrompt && named.includes(one.id) ? { ...one, viaPrompt } : one,
   );
 }
+
+/** Photos that an agent has seen on a card leave it when they are not among those that it gives, nor in the words. */
+export function leavePhotos(node: CanvasNode, seen: string[], ids: unknown[]) {
+  const named = promptMarkers(node.prompt).map(({ refId }) => refId);
+  const isGone = ({ id }: Reference) => seen.includes(id) && !ids.includes(id) && !named.includes(id);
+  node.references = node.references.filter((one) => !isGone(one));
+}
