@@ -44,11 +44,21 @@ export async function listeningFor(
   return spoken.size * ((await estimateCredits(tool, {}, context)) ?? 0);
 }
 
-/** On the phone nobody sees where the limit is set. What fits it can also be had by the next message. */
-const chatLimit = ({ limit }: Run, { estimate }: PreparedCall) =>
-  estimate !== null && estimate <= limit.maxCredits
-    ? `${CHAT_LIMIT}，或者再发一条消息接着做：每条消息的积分分开算`
-    : CHAT_LIMIT;
+const NEXT_MESSAGE = "再发一条消息接着做：每条消息的积分分开算";
+/** Whether the next message could pay for it. */
+const fitsAlone = ({ limit }: Run, { estimate }: PreparedCall) =>
+  estimate !== null && estimate <= limit.maxCredits;
+
+/** On the phone nobody sees where the limit is set. */
+const chatLimit = (run: Run, call: PreparedCall) =>
+  fitsAlone(run, call) ? `${CHAT_LIMIT}，或者${NEXT_MESSAGE}` : CHAT_LIMIT;
+
+/** How its user can have what this run cannot pay for any more; a scheduled task gets no further message. */
+function wayOn(run: Run, call: PreparedCall): string {
+  const { channelContext, unattended } = run.input;
+  if (channelContext) return `。还要做的话，请用户调高${chatLimit(run, call)}`;
+  return !unattended && fitsAlone(run, call) ? `。还要做的话，请用户${NEXT_MESSAGE}` : "";
+}
 
 /** With nobody there to pay for the rest, a film of several shots is bought whole or not at all. */
 async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
@@ -101,7 +111,6 @@ export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
       planned += call.estimate;
       continue;
     }
-    const where = run.input.channelContext ? `。还要做的话，请用户调高${chatLimit(run, call)}` : "";
-    call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}${where}`;
+    call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}${wayOn(run, call)}`;
   }
 }

@@ -11,7 +11,7 @@ import { recordOf } from "./truth";
 const done = async (): Promise<ToolResult> => ({ ok: true });
 const calls = (...prompts: string[]) => prompts.map((prompt) => ({ tool: "make", args: { prompt } }));
 const errorsOf = (entries: { result: ToolResult }[]) => entries.map(({ result }) => result.error ?? "");
-const CAP = "本次会话的计费工具已达到执行上限：需要约 3 积分，只剩 1";
+const CAP = expect.stringMatching(/^本次会话的计费工具已达到执行上限：需要约 3 积分，只剩 1。/);
 
 const paid = (run: TestTool["run"], more: Partial<TestTool> = {}): TestTool => ({
   name: "make",
@@ -33,16 +33,22 @@ test("calls that run at once spend no more than the run may, together", async ()
   expect(run.state.toolCalls).toMatchObject([{ credits: 4 }, { credits: 1 }]);
 });
 
+const fromPhone = {
+  unattended: true,
+  channelContext: { channel: "weixin", targetKey: "", peerId: "", contextToken: "" },
+} as const;
 test.each([
-  ["where the limit is set that their picture exceeds", 0, "61", false],
-  ["that their next message can pay for what this one cannot", 55, "6", true],
-])("who writes from a phone hears %s", async (_, spent, price, isForNext) => {
-  const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
-  const run = testRun({ tools: [paid(done)], input: { unattended: true, channelContext } });
+  ["a phone", "where the limit is set that their picture exceeds", fromPhone, 0, "61", [true, false]],
+  ["a phone", "that their next message can pay for what this one cannot", fromPhone, 55, "6", [true, true]],
+  ["the window", "that their next message can pay for it", {}, 55, "6", [false, true]],
+  ["the window", "of no message that could not pay for it either", {}, 0, "61", [false, false]],
+  ["no place, as a scheduled task,", "of none", { unattended: true }, 55, "6", [false, false]],
+])("who writes from %s hears %s", async (_, _hears, input, spent, price, told) => {
+  const run = testRun({ tools: [paid(done)], input });
   run.state.toolCredits = spent;
   const [error] = errorsOf(await executeToolBatch(run, calls(price), { thought: "" }));
-  expect(error).toContain("每条消息的积分上限");
-  expect(error.includes("再发一条消息接着做")).toBe(isForNext);
+  expect(error).toMatch(/^本次会话的计费工具已达到执行上限/);
+  expect(["每条消息的积分上限", "再发一条消息接着做"].map((words) => error.includes(words))).toEqual(told);
 });
 
 test("with nobody at the window no shot of a film is bought that cannot be paid whole", async () => {
