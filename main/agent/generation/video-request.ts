@@ -152,6 +152,13 @@ interface Prepared {
   newLength?: number;
 }
 
+/** Why a film that its model cannot make in one piece is not bought as its beginning; empty when it can. */
+export function whyInParts({ node, request, notice, isCut }: { node: NodeView } & Prepared): string {
+  if (!isCut) return "";
+  const { seconds: longest } = request;
+  return `没有提交，也没有扣费：${notice}。要做满 ${node.seconds} 秒，就把内容分成几段：每段用 generate_video 另建一个视频节点，不超过 ${longest} 秒，segment_group 写同一个新名字，segment_index 写第几段；都建好后在同一步里一起提交，全部出片后用 video_stitch_clips 拼成一部。这个节点是你这次建的，就先删掉它。用户只要 ${longest} 秒的，写 seconds: ${longest} 再提交`;
+}
+
 /** The gateway request for a node: what its card would send, and over it what the call names. */
 function requestFor(
   node: NodeView,

@@ -201,6 +201,23 @@ it.each<[string, object, object, string | undefined]>([
   },
 );
 
+it.each<[string, object, object, string]>([
+  ["of two minutes is made in parts, and not bought as its beginning", {}, {}, "要做满 120 秒"],
+  ["is bought as its beginning by whoever names that length", {}, { seconds: 15 }, ""],
+  ["that its model makes in one piece is bought", { seconds: 15 }, {}, ""],
+  ["that is a long film's own shot is bought as long as it can be", { span: 15 }, {}, ""],
+])("a card %s", async (_, card, args, why) => {
+  const videoInput = { variant: "video-fast", prompt: "海浪" };
+  const film = { id: "film", type: "video", modelId: "video-fast", seconds: 120, ...card, videoInput };
+  const canvas = { call: async () => ({ ok: true, data: film }) };
+  const generation = { whyNoFilm: () => "", whyOwed: () => "" };
+  const refusal = await set({ canvas, generation }).refusal("submit_video_node", {
+    node_id: "film",
+    ...args,
+  });
+  expect(refusal).toEqual(why && expect.stringContaining(why));
+});
+
 it.each([
   ["audio", undefined],
   // By an earlier message.

@@ -5,7 +5,13 @@ import type { NodeView } from "../../../common/records/node-view";
 import { isFateOpen } from "../../../common/task-failures";
 import { asText } from "../../../common/values";
 import { whenInputsMade, whyBusy } from "../generation/film";
-import { prepareSubmission, readFilm, TRANSFER_RESOLUTION, takeFor } from "../generation/video-request";
+import {
+  prepareSubmission,
+  readFilm,
+  TRANSFER_RESOLUTION,
+  takeFor,
+  whyInParts,
+} from "../generation/video-request";
 import { whyUnread } from "../source";
 import type { AgentContext } from "../types";
 import { builtIn, LISTENING_CREDITS, LOOKING_CREDITS, nodeId, title } from "./built-in";
@@ -291,7 +297,9 @@ export const videoTools = [
       if ("error" in prepared) return prepared.error;
       const { node } = prepared;
       const busy = (await whyBusy(node, context.canvas)) || (await context.generation.whyOwed(prepared));
-      return busy || context.generation.whyNoFilm(prepared.request);
+      // A long film's own shots are laid as long as their model makes them.
+      const cut = args.seconds || node.span ? "" : whyInParts(prepared);
+      return busy || cut || context.generation.whyNoFilm(prepared.request);
     },
     async orderedFilm(args, context) {
       const prepared = await prepareSubmission(args, context);
