@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, vi } from "vitest";
 import type { AgentRunSummary } from "../../common/records/agent";
-import type { NodeView } from "../../common/records/node-view";
+import { NODE_MISSING, type NodeView } from "../../common/records/node-view";
 import { startGateway } from "../../practice/server";
 import type { MadeNode } from "../agent/canvas-bridge";
 import { createSecretStore } from "../base/secret-store";
@@ -43,7 +43,7 @@ export async function startBots(stored?: string) {
     async call(_, { id } = {}, { workspace } = {}) {
       if (!id) return { ok: true, error: "" };
       const node = nodes.find((one) => one.id === id && one.project === workspace);
-      return { ok: Boolean(node), error: "", data: node };
+      return { ok: Boolean(node), error: node ? "" : NODE_MISSING, data: node };
     },
   };
   /** Called in place of each pause while somebody else works on a project. */

@@ -218,6 +218,36 @@ test("each film of a run follows, also when it is done later; of joined ones onl
   });
 });
 
+test.each([
+  ["was deleted for a better one does not come along", ["draft", "cut"], "cut", [27]],
+  ["was deleted and then brought back does", ["draft", "cut"], "draft cut", [45, 27]],
+  ["was only not to stay on the canvas does", ["draft"], "", [45]],
+  ["was deleted for a film does not, and no film that was deleted is awaited", ["draft"], "film", [36]],
+])("a picture that %s", async (_, drawn, onCanvas, bytes) => {
+  const { control, runTask, bindWeixin, sent, settled, make, mediaDir } = await startBots();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async ({ runId }) => {
+    for (const name of onCanvas.split(" ").filter(Boolean)) make(runId!, name);
+    for (const name of drawn) writeFileSync(join(mediaDir, `${name}.png`), name.repeat(9));
+    const deletedIds = ["draft", "blurred"];
+    return summary({
+      reply: "画好了",
+      workspace: "海报",
+      toolCalls: [
+        ...(onCanvas === "film" ? filmed("blurred", "film") : []),
+        { ok: true, tool: "canvas_graph_op", node_id: null, deletedIds } as ToolCallRecord,
+      ],
+      generatedMedia: drawn.map(
+        (nodeId) => ({ nodeId, path: join(mediaDir, `${nodeId}.png`) }) as GeneratedMedia,
+      ),
+    });
+  });
+  control.botSay({ channel: "weixin", text: "画一张易拉宝" });
+  await sent(1 + bytes.length);
+  await settled();
+  expect(control.botSent().map(({ text, file }) => text ?? file?.bytes)).toEqual(["画好了", ...bytes]);
+});
+
 test("the next message is answered while a speech is still being made", async () => {
   const { control, runTask, bindWeixin, sent, settled, make, whileBusy } = await startBots();
   await bindWeixin();

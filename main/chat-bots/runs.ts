@@ -7,8 +7,10 @@ import type {
   AgentRunSummary,
   ConfirmAnswer,
   ConfirmRequest,
+  GeneratedMedia,
 } from "../../common/records/agent";
 import type { BotChannel } from "../../common/records/chat-bots";
+import { isNodeGone } from "../../common/records/node-view";
 import { cleanText, cutTo, reasonOf } from "../../common/values";
 import type { CanvasBridge } from "../agent/canvas-bridge";
 import { onCanvas } from "../agent/run/opening";
@@ -72,7 +74,7 @@ const isReadable = ({ text, pictures, hasOther }: InboundMessage) =>
 const NO_BUTTONS =
   "【系统自动答复】当前处于远程聊天窗口模式，无法弹出交互按钮；请自行择优推进或用纯文本简要询问用户。";
 const RULES = {
-  weixin: `用户正在手机微信里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。这次生成的图片、视频和音频会在回复之后自动发给对方；表格、文本和已有的节点用 channel_send_media 发送。`,
+  weixin: `用户正在手机微信里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。这次生成的图片、视频和音频会在回复之后自动发给对方，你删掉的草稿不发；表格、文本和已有的节点用 channel_send_media 发送。你这次画的图又裁剪、抠图或放大了，就先删掉原来那张再回复，除非对方两张都要；对方自己的照片不是草稿，不要删。`,
   qqbot: `用户正在 QQ 里和你对话，看不到画布。回复用简短的纯文本，不用 Markdown。QQ 只能收到文字：做了图片或视频，就告诉对方放在哪个项目里。`,
 };
 /** A scheduled task knows nothing of the conversation in which it was ordered. */
@@ -236,10 +238,36 @@ export function createChatRuns(
     return orderedBy("submit_video_node", result).filter((id) => !used.includes(id));
   }
 
+  /** An undo may have brought some of what a run has deleted back. */
+  async function deletedBy(order: Order, { toolCalls, workspace }: AgentRunSummary): Promise<string[]> {
+    const ids = [...new Set(toolCalls.flatMap(({ deletedIds = [] }) => deletedIds))];
+    const read = (id: string) =>
+      canvas.call("canvas_get_node", { id }, { workspace: placeOf(order, workspace, id) });
+    const answers = await Promise.all(ids.map(read));
+    return ids.filter((_, at) => isNodeGone(answers[at]!));
+  }
+
+  /**
+   * What a run has made, and what of it is still to come, without the drafts that it has deleted. Where nothing else is left,
+   * it was only not to stay on the canvas.
+   */
+  async function workOf(order: Order, result: AgentRunSummary) {
+    const media = result.generatedMedia;
+    const [speeches, films] = [orderedBy("generate_audio", result), filmsOf(result)];
+    const deleted = await deletedBy(order, result);
+    const isLeft = (id: string) => !deleted.includes(id);
+    const left = {
+      media: media.filter(({ nodeId }) => isLeft(nodeId)),
+      coming: { speeches: speeches.filter(isLeft), films: films.filter(isLeft) },
+    };
+    const isEmpty = left.media.length + left.coming.speeches.length + left.coming.films.length === 0;
+    return isEmpty ? { media, coming: { speeches, films } } : left;
+  }
+
   /** What a reply leaves to the project; the next message may ask for just that. */
-  function heldBack({ generatedMedia }: AgentRunSummary, files: string[]): string {
+  function heldBack(made: GeneratedMedia[], files: string[]): string {
     const left = files.slice(MAX_FILES).flatMap((file) => {
-      const media = generatedMedia.find(({ path, url: src }) => filesOf([{ path, src }])[0] === file);
+      const media = made.find(({ path, url: src }) => filesOf([{ path, src }])[0] === file);
       return media ? `「${media.title}」${onCanvas(media.nodeId)}` : [];
     });
     return left.length > 0 ? `\n（还没有发给对方：${left.join("、")}）` : "";
@@ -383,9 +411,10 @@ export function createChatRuns(
     const { stopReason, reply, error, record, nodes, skillId } = result;
     const answer =
       stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
-    const made = result.generatedMedia.map(({ path, url: src }) => ({ path, src }));
+    const { media, coming } = await workOf(order, result);
+    const made = media.map(({ path, url: src }) => ({ path, src }));
     const files = channel === "weixin" ? filesOf(made, sent) : [];
-    const content = answer + heldBack(result, files);
+    const content = answer + heldBack(media, files);
     remember(channel, targetKey, [
       { role: "user", content: text, attachments },
       { role: "assistant", content, record, nodes, skillId, workspace: result.workspace },
@@ -401,7 +430,6 @@ export function createChatRuns(
     await sendFiles(order, files, result.workspace, say);
     keepProject(channel, targetKey, result.workspace);
     if (stopped.signal.aborted) return;
-    const coming = { speeches: orderedBy("generate_audio", result), films: filmsOf(result) };
     // What has been sent does not come again should the program end before the rest is there.
     order.made = [...coming.speeches, ...coming.films];
     orders.note(order);
