@@ -33,6 +33,7 @@ const RUN_MARKS: (keyof CanvasNode)[] = [
   "remotePollUrl",
   "awaitingTask",
   "sentWith",
+  "sentPrompt",
   "queuedFor",
   "resumed",
   "resumePending",

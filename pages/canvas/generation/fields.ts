@@ -27,6 +27,8 @@ declare module "../core/types" {
     /** Of a film: the ids and addresses of what it was made from, and of what the one on its way was ordered with. */
     madeFrom?: string[];
     sentWith?: string[];
+    /** What the picture on its way was ordered with. */
+    sentPrompt?: string;
     /** The name of the file that an agent has put there; the user may have put another in its place. */
     agentFile?: string;
     credits?: number | null;

@@ -53,6 +53,7 @@ function submitImageWithRetry(
     async () => {
       const request = await run.read((node, present) => {
         noteSent(present, node);
+        node.sentPrompt = node.prompt;
         return imageRequest(node, present);
       });
       if (!request) throw PROJECT_GONE;

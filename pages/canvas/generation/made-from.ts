@@ -19,6 +19,7 @@ export function noteSent(canvas: Canvas, node: CanvasNode) {
 export const madeFrom = (canvas: Canvas, node: CanvasNode): Partial<CanvasNode> => ({
   madeFrom: node.sentWith ?? inputsOf(canvas, node),
   sentWith: undefined,
+  sentPrompt: undefined,
 });
 
 export const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }: Partial<Reference>) =>

@@ -11,7 +11,7 @@ declare module "../../core/types" {
      * A shot's first frame. A tail bridge is filled with the last frame of the shot before. `shows` are those on its picture,
      * where others are in the shot since, and `begins` is what it was told, where the shot begins otherwise since. `of` is what
      * stood on the shot's card when the picture came, where nobody had ordered that yet. `told` is what its prompt tells of the
-     * shot, where that goes on otherwise since, but begins the same.
+     * shot, where that goes on otherwise since, but begins the same. `drawn` are the words of its picture, where these are not the film's.
      */
     longfilmFrame?: OfGroup & {
       index: number;
@@ -19,6 +19,7 @@ declare module "../../core/types" {
       shows?: string[];
       begins?: string;
       of?: string;
+      drawn?: string;
       told?: { people: string[]; looks: string; text: string };
     };
     /** How the lead looks; `person` where several people must be told apart. */

@@ -27,7 +27,7 @@ import {
 } from "./group";
 import { othersOn, photosSince, showsOldLead, showsOldLook, showsOldPhoto, showsOldStart } from "./old-look";
 import { isTail } from "./run/continuation";
-import { isUsersPrompt } from "./run/own-words";
+import { isToldIn, isUsersPrompt } from "./run/own-words";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
 
@@ -214,11 +214,16 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
 
 /** It knows nothing of the shot's people and words before it; one that was ordered here, nothing of words typed since. */
 function noteFrame(canvas: Canvas, frame: CanvasNode) {
-  const shot = shotOf(canvas, frame);
+  const [shot, group, mark] = [shotOf(canvas, frame), canvas.nodeById(frame.parentId), frame.longfilmFrame];
+  if (!mark) return;
   const isOrdered = canvas.generationTasks.has(frame.id);
   const of = shot && isUsersPrompt(shot) && !isOrdered ? shot.prompt : undefined;
-  if (frame.longfilmFrame)
-    frame.longfilmFrame = { ...frame.longfilmFrame, shows: undefined, begins: undefined, of };
+  // What an agent has drawn lands on a card that waits for it. A picture of one's own comes without words.
+  const words = isOrdered ? frame.sentPrompt : frame.status === "queued" ? frame.prompt : undefined;
+  const isOwn =
+    shot && isLongGroup(group) && words !== frame.title && !isToldIn(words, group, shot, mark.told);
+  const drawn = isOwn ? words : undefined;
+  frame.longfilmFrame = { ...mark, shows: undefined, begins: undefined, of, drawn };
 }
 
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */

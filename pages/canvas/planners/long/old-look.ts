@@ -28,8 +28,8 @@ export function othersOn(group: LongNode, shot: LongNode, { longfilmFrame }: Can
   // Older projects have noted a narrator, too.
   const shows = longfilmFrame?.shows?.filter((name) => !isNarrator(name));
   const people = longfilmFrame?.told?.people ?? peopleSeen(group, shot);
-  if (!shows || shows.join() === people.join()) return undefined;
-  return { shows, missing: people.filter((name) => !shows.includes(name)) };
+  const missing = people.filter((name) => !shows?.includes(name));
+  return !shows || (missing.length === 0 && shows.length === people.length) ? undefined : { shows, missing };
 }
 
 /** A first frame that was drawn when its shot had another first moment. */

@@ -77,13 +77,29 @@ function withPicturesIn(text: string, prompt: string): string | undefined {
   const pieces = text
     .split(/\s*(?:@图\d+|@<ref:[^>]+>)\s*/)
     .map((piece) => piece.split(/\s+/).map(escapeRegExp));
-  const told = pieces.map((words) => words.join("\\s+")).join("\\s*(?:@<ref:[^>]+>)?\\s*");
+  const told = pieces.map((words) => words.join("\\s+")).join("\\s*(?:@图\\d+|@<ref:[^>]+>)?\\s*");
   return new RegExp(told).exec(prompt)?.[0].trim();
 }
 
 /** What its first frame is told, as far as the plan or its user has said. */
 export const shownBy = ({ shown, rawPrompt = "" }: LongNode["longform"]) =>
   shown ? shown.text : describedIn(rawPrompt);
+
+const firstFrameOf = ({ longform }: LongNode, shot: LongNode) =>
+  longform.plan?.shots.find(({ index }) => index === indexOf(shot))?.firstFramePrompt;
+
+/** Whether a first frame's prompt tells of its shot as the film does. */
+export function isToldIn(
+  prompt = "",
+  group: LongNode,
+  shot: LongNode,
+  told = { text: shownBy(shot.longform) },
+) {
+  return [firstFrameOf(group, shot), told.text].some((text) => {
+    const found = text && withPicturesIn(text, prompt);
+    return found && `\n\n${prompt}\n\n`.includes(`\n\n${found}\n\n`);
+  });
+}
 
 /** Its first frame begins the text as it is now. Answers what is told of others who are in it. */
 function retellFrame(
@@ -120,17 +136,23 @@ function retellFrame(
     has.told.join() !== had.told.join() ||
     (!isSameStart && told.people.join() !== had.people.join());
   const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;
-  // Its picture is there until it is drawn anew.
-  if (frame?.longfilmFrame && isShotReady(frame)) {
-    const isForThis = frame.longfilmFrame.of === shot.prompt;
-    const { shows = isForThis ? undefined : cast && told.people, begins = shownBefore } = frame.longfilmFrame;
+  if (frame && mark) {
+    const { of, drawn, begins = drawn ?? shownBefore } = mark;
+    const isForThis = of === shot.prompt;
+    const named = peopleIn(drawn ?? "", namesOf(group));
+    const { shows = isForThis ? undefined : cast && (named.length > 0 ? named : told.people) } = mark;
     const moment = start !== undefined && { begins: start && !isForThis ? begins : undefined };
-    frame.longfilmFrame = { ...frame.longfilmFrame, shows, ...moment };
+    // Whoever has drawn it anew may have told it already what its shot tells only now.
+    const text = withPicturesIn(told.text, frame.prompt ?? "") ? told.text : shownNow;
+    frame.longfilmFrame = {
+      ...mark,
+      // Its picture is there until it is drawn anew.
+      ...(isShotReady(frame) && { shows, ...moment }),
+      told: isSameStart ? { ...told, text } : undefined,
+    };
   }
-  if (frame?.longfilmFrame)
-    frame.longfilmFrame = { ...frame.longfilmFrame, told: isSameStart ? told : undefined };
   if (isSameStart) return cast;
-  const { firstFramePrompt } = group.longform.plan?.shots.find(({ index }) => index === indexOf(shot)) ?? {};
+  const firstFramePrompt = firstFrameOf(group, shot);
   const [begun, written] = [firstFramePrompt, told.text].map(
     (text) => text && frame?.prompt && withPicturesIn(text, frame.prompt),
   );

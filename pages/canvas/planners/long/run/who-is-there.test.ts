@@ -412,6 +412,37 @@ test.each([
   expect(await ways.alone()).toContain("开头还是原来的画面");
 });
 
+test.each([
+  ["by an agent", true],
+  ["by hand", true],
+  ["by its old words, while the new ones are typed", false],
+])(
+  "a first frame that is drawn anew %s before its shot is changed is known by the words of its picture",
+  async (how, isNew) => {
+    const { answers, asked, canvas, change, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+    await ways["with its film"]();
+    const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+    const prompt = frame.prompt!.replaceAll("林夏", "老周");
+    const write = () => edit(canvas, () => void (frame.prompt = prompt));
+    const { mirabo } = canvas.bridge!;
+    const { image } = mirabo;
+    if (how === "by an agent")
+      canvas.applyTool("canvas_write_node", { kind: "image", title: frame.title, prompt, src: "new.png" });
+    else {
+      if (isNew) write();
+      mirabo.image = (request) => {
+        write();
+        return image(request);
+      };
+      await order(frame.id);
+    }
+    answers.push(reads(["老周"], {}, false));
+    change("林夏看报", "老周看报");
+    const told = await ways.alone();
+    expect([told === "", asked.at(-1)!.includes(`首帧：\n${prompt}\n改之后：`)]).toEqual([isNew, isNew]);
+  },
+);
+
 test("what is typed at the end of an ordered card, or while its first frame is drawn, is no part of that picture", async () => {
   const { answers, asked, canvas, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
