@@ -90,28 +90,25 @@ test("the bar tells that a joined film is old from when a clip, its length, the 
   expect(isOld()).toBe(false);
 });
 
-const OTHER = "这条街上的面包房开了四十年。";
+const OTHER = "another text";
 test.each([
-  ["", 0.29, undefined],
-  ["", 0.3, 1],
-  ["", 2.6, 3],
+  ["its film's lines", 0.29, undefined],
+  ["its film's lines", 0.3, 1],
+  ["its film's lines", 2.6, 3],
   [OTHER, 1, undefined],
   [OTHER, 1.6, 2],
-])(
-  "a narration with the lines of its film, or else %s, that is cut off by %s s is told as %s s too long",
-  async (own, excess, told) => {
-    const film = await laidFilm(speaks("", ""), { audioSource: "narration" });
-    const { canvas, group, run, settled, toasts, tools } = film;
-    await run();
-    if (own) {
-      const card = longfilmNarrationNode(canvas, group)!;
-      card.prompt = own;
-      await order(film, card.id);
-    }
-    const data = { ...made("film.mp4").data, durationSec: 20, audioSec: 20 + excess };
-    tools.stitch.mockResolvedValue({ ok: true, data } as any);
-    await settled(stitchLongform(canvas, group));
-    await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
-    expect(toasts.at(-1)!.match(/^旁白比成片长 (\d+) 秒，念白尾巴被截了/)?.[1]).toBe(told && `${told}`);
-  },
-);
+])("whose narration reads %s and is cut off by %s s hears of %s s too many", async (reads, excess, told) => {
+  const film = await laidFilm(speaks("", ""), { audioSource: "narration" });
+  const { canvas, group, run, settled, toasts, tools } = film;
+  await run();
+  if (reads === OTHER) {
+    const card = longfilmNarrationNode(canvas, group)!;
+    card.prompt = "这条街上的面包房开了四十年。";
+    await order(film, card.id);
+  }
+  const data = { ...made("film.mp4").data, durationSec: 20, audioSec: 20 + excess };
+  tools.stitch.mockResolvedValue({ ok: true, data } as any);
+  await settled(stitchLongform(canvas, group));
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  expect(toasts.at(-1)!.match(/^旁白比成片长 (\d+) 秒，念白尾巴被截了/)?.[1]).toBe(told && `${told}`);
+});
