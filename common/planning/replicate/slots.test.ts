@@ -71,6 +71,15 @@ it.each([
   expect(told?.shotVisuals).toEqual(staged);
 });
 
+it.each([
+  ["a later cut", [0, 8, 18, 24], ["门口", "", "街上"]],
+  ["one more", [0, 8, 12, 16, 24], ["门口", "", "", "街上"]],
+])("a shot that no model was shown, with %s behind it, is not staged as the next one", (_, cuts, staged) => {
+  const cast = { roles: [], products: [], scenes: [], analysis: { ...TOLD, shotVisuals: ["门口", "街上"] } };
+  const { analysis } = onPlan({ cast, shots: spans(0, 8, 16, 24).toSpliced(1, 1) }, spans(...cuts));
+  expect(analysis?.shotVisuals).toEqual(staged);
+});
+
 it("a plan with other cuts takes the cast by time", () => {
   const analysis = { ...TOLD, shotDialogues: ["一", "二"] };
   const cast = { roles: [], products: [], scenes: [], analysis };
