@@ -38,26 +38,21 @@ function holderOf(spans: Span[], shot: Span): number {
 export function onPlan({ cast, shots: seen }: Recognition, planned: Span[]) {
   const taken = planned.map((shot) => holderOf(seen, shot));
   const pick = (list: string[] | undefined) => list && taken.map((at) => list[at] ?? "");
-  // What no model was shown is a stretch, too: its shot would else be staged as the next one.
-  const bounds = [...new Set(seen.flatMap(({ start, end }) => [start, end]))];
-  const stretches = bounds.slice(1).map((end, at): Span => ({ start: bounds[at], end }));
-  // An added shot is staged otherwise than its neighbour, but one whose cut was moved is staged as it was.
-  const staged: number[] = [];
-  for (const [at, shot] of planned.entries()) {
-    const held = holderOf(stretches, shot);
-    const isLeft = (one: Span, place: number) => !staged.includes(place) && holderOf(planned, one) === at;
-    staged.push(staged.includes(held) ? stretches.findIndex(isLeft) : held);
-  }
+  // An added shot is staged otherwise than its neighbour, but one whose cut was moved is staged as it was: each staging goes to
+  // the first shot that lies mostly where it was seen.
+  const homes = seen.map((frame) => {
+    const shared = planned.map(({ start, end }) => Math.min(end, frame.end) - Math.max(start, frame.start));
+    const within = planned.findIndex(({ start, end }, at) => shared[at] * 2 >= end - start);
+    return within < 0 ? shared.indexOf(Math.max(...shared)) : within;
+  });
   const visuals = cast.analysis?.shotVisuals;
-  const visualOf = (stretch?: Span) =>
-    visuals?.[seen.findIndex(({ start }) => start === stretch?.start)] ?? "";
   const isSame = (at: number) =>
     Math.abs(seen[taken[at]].start - planned[at].start) < 0.06 &&
     Math.abs(seen[taken[at]].end - planned[at].end) < 0.06;
   const analysis: CastAnalysis | null = cast.analysis && {
     ...cast.analysis,
     shotRoles: pick(cast.analysis.shotRoles) ?? [],
-    shotVisuals: visuals && staged.map((at) => visualOf(stretches[at])),
+    shotVisuals: visuals && planned.map((_, at) => visuals[homes.indexOf(at)] ?? ""),
     // A neighbour's duty is a fair guess; its line would be said twice.
     shotDialogues: pick(cast.analysis.shotDialogues)?.map((line, at) => (isSame(at) ? line : "")),
   };

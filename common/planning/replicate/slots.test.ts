@@ -64,6 +64,7 @@ it.each([
   ["with later cuts", [0, 10, 19, 24], ["门口", "柜台", "街上"]],
   ["with earlier cuts", [0, 5, 13, 24], ["门口", "柜台", "街上"]],
   ["with two joined", [0, 16, 24], ["门口", "街上"]],
+  ["with a later cut and one more before it", [0, 5, 10, 16, 24], ["门口", "", "柜台", "街上"]],
 ])("shots %s are staged as each was seen, and an added one not as its neighbour", (_, cuts, staged) => {
   const analysis = { ...TOLD, shotVisuals: ["门口", "柜台", "街上"] };
   const cast = { roles: [], products: [], scenes: [], analysis };
