@@ -51,13 +51,13 @@ interface Piece {
 }
 
 /**
- * A frame near one of the stretch's ends explains it best; one from outside only when there is no other. With the frame at its
- * end begins what comes next.
+ * A frame near one of the stretch's ends explains it best; one from outside only when there is no other: before its start is
+ * still what was last, and with the frame at its end begins what comes next.
  */
 function sampleFor(samples: FrameSample[], start: number, end: number): FrameSample | undefined {
   const scores = samples.map(({ time }) =>
-    time >= start - 0.4 && time < end
-      ? Math.min(Math.abs(time - start), Math.abs(time - end))
+    time >= start && time < end
+      ? Math.min(time - start, end - time)
       : Math.abs(time - (start + end) / 2) + 1000,
   );
   return samples[scores.indexOf(Math.min(...scores))];

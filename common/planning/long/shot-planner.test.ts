@@ -45,15 +45,17 @@ describe("the events of a film of 20 s", () => {
   });
 
   it.each([
-    ["each by one of its own", [1.67, 8.33, 11.67], ["厨房", "街头"]],
-    ["by the next one's where there is no other", [8.33, 15], ["街头", "街头"]],
-  ])("are told %s where a frame shows another scene", (_, times, scenes) => {
+    ["each by one of its own", [1.67, 8.33, 11.67], [], ["厨房", "街头"]],
+    ["not by one right before them", [1.67, 7.8, 9], [8], ["厨房", "街头"]],
+    ["by the next one's where there is no other", [8.33, 15], [], ["街头", "街头"]],
+  ])("are told %s where a frame shows another scene", (_, times, sceneCuts, scenes) => {
     const samples = times.map((time) => ({
       time,
       scene: time < 8 ? "厨房" : "街头",
       handoff: time === 8.33 ? "进门" : "",
     }));
-    expect(buildEvents({ duration: 20, samples }).events.map(({ scene }) => scene)).toEqual(scenes);
+    const { events } = buildEvents({ duration: 20, samples, sceneCuts });
+    expect(events.map(({ scene }) => scene)).toEqual(scenes);
   });
 
   it("are told by their frame, else their speech, and say what was missing", () => {
