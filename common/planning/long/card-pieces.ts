@@ -43,6 +43,8 @@ interface Film {
   people?: string[];
   /** The card of the lead, where that is drawn. */
   leadId?: string;
+  /** No planner has written it, in whatever words it is. */
+  isUnplanned?: boolean;
 }
 
 const hasFields = (text: string) =>
@@ -175,7 +177,7 @@ export function openingOf(
 export function piecesOnCard(
   prompt: string,
   record: LongVideoShotRecord,
-  { turns = [], people = [], leadId = "" }: Film,
+  { turns = [], people = [], leadId = "", isUnplanned = false }: Film,
 ): CardPieces {
   const { looks = "", dialogue = "" } = record;
   const isAmong = record.shown?.among !== undefined;
@@ -183,7 +185,10 @@ export function piecesOnCard(
   // Of a text that was changed in an older version only its hash is known.
   const written = record.written || prompt;
   const hasGotFields = hasFields(prompt) && !hasFields(written);
-  const isOwn = !record.written || (isLaidOut(prompt) && ((record.structured && !isAmong) || hasGotFields));
+  const isOwn =
+    isUnplanned ||
+    !record.written ||
+    (isLaidOut(prompt) && ((record.structured && !isAmong) || hasGotFields));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
   let parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
   const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was.trim(), now);

@@ -1,4 +1,4 @@
-import { findNames } from "../../names-in-text";
+import { findNames, standsAlone, withoutQuoted } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
@@ -18,6 +18,8 @@ export interface Speaker {
   /** As the prompt calls them, and their picture. */
   rawAlias?: string;
   refNodeId?: string;
+  /** That is somebody else's, too: only their own words tell who they are. */
+  sharesPicture?: boolean;
 }
 
 export interface VoiceRole extends Speaker {
@@ -33,6 +35,8 @@ interface Titled {
   id: string;
   title?: string;
   name?: string;
+  /** Those who are told apart on this picture. */
+  people?: string[];
 }
 
 export const MOST_VOICES = 3;
@@ -66,6 +70,10 @@ interface Defined {
   voices: string[];
 }
 
+/** Whom of those who are told apart on a picture these words mean: 黑西装的新郎 is 新郎. */
+export const personOn = ({ people = [] }: Partial<Titled> = {}, words = "") =>
+  people.find((name) => standsAlone(words, name));
+
 function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
     const [own, ...notes] = line.split(VOICE_NOTE);
@@ -80,8 +88,9 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
     const alias = cleaned.split(/[（(,，；;：:]/)[0].trim();
     // What is left of "Character from @图2." is a full stop.
     const rawAlias = GENERIC.test(alias) || !/\p{L}/u.test(alias) ? undefined : alias;
-    const name = extractRoleTitleFromNode(nodes.find(({ id }) => id === refNodeId)) || rawAlias;
     const voices = promptMarkers(notes.join()).map(({ refId }) => refId);
+    const picture = nodes.find(({ id }) => id === refNodeId);
+    const name = personOn(picture, rawAlias) || extractRoleTitleFromNode(picture) || rawAlias;
     return name || refNodeId
       ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId }, voices }
       : [];
@@ -116,8 +125,59 @@ export const isSameSpeaker = (one: Speaker, other: Speaker) =>
 const wordsBefore = (line: string) =>
   (line.split(/[\]。！!？?」”"\n]|<\/d>|\.\s|\d,\s/).at(-1) ?? "").replace(/[\s:：,，]+$/, "").trim();
 
-const definedIn = (prompt: string, nodes: Titled[]) =>
-  peopleOf(extractStructuredSections(prompt).sections.subject_definitions, nodes);
+const DEFINITION = /^<Subject\s*\d+>\s*[:：]/i;
+/** They may stand in plain words, without a header. */
+function definitionsIn(prompt: string) {
+  const { subject_definitions: listed } = extractStructuredSections(prompt).sections;
+  const isPlain = listed === undefined;
+  const text = isPlain
+    ? linesOf(prompt)
+        .filter((line) => DEFINITION.test(line))
+        .join("\n")
+    : listed;
+  return { isPlain, text };
+}
+
+/** In plain words only those are known who are told apart: anybody else may be called otherwise in the next prompt. */
+function definedIn(prompt: string, nodes: Titled[]) {
+  const { isPlain, text } = definitionsIn(prompt);
+  const isApart = ({ speaker }: Defined) => nodes.some(({ people }) => people?.includes(speaker.name));
+  return peopleOf(text, nodes).filter((one) => !isPlain || isApart(one));
+}
+
+/**
+ * The pictures of several people who speak in these prompts, with what each is called there: 新郎 and 新娘. One person may
+ * hold a cat, and be called otherwise in each prompt. So two are only those who are defined side by side, or of whom each
+ * speaks where the other is told of.
+ */
+export function sharedPictures(prompts: string[]): Titled[] {
+  const defined = prompts.flatMap((prompt) =>
+    peopleOf(definitionsIn(prompt).text, []).flatMap(({ speaker: { refNodeId: id, rawAlias } }) =>
+      id && rawAlias ? { prompt, id, words: rawAlias.replace(/^(?:里面?|中|上)的/, "") } : [],
+    ),
+  );
+  return [...new Set(defined.map(({ id }) => id))].flatMap((id) => {
+    const own = defined.filter((one) => one.id === id);
+    const all = [...new Set(own.map(({ words }) => words))];
+    const people = all.filter((one) => !all.some((other) => other !== one && standsAlone(one, other)));
+    if (people.length < 2) return [];
+    const clips = [...new Set(own.map(({ prompt }) => prompt))].map((prompt) => ({
+      speaking: extractVoiceLockRolesFromPrompt(prompt, [{ id, people }]).map(({ name }) => name),
+      defined: own.flatMap((one) => (one.prompt === prompt ? (personOn({ people }, one.words) ?? []) : [])),
+      told: findNames(withoutQuoted(prompt), people).map(({ name }) => name),
+    }));
+    const speaks = (one: string) => clips.some(({ speaking }) => speaking.includes(one));
+    const meets = (one: string, other: string) =>
+      clips.some(({ speaking, told }) => speaking.includes(one) && told.includes(other));
+    const areTwo = (one: string, other: string) =>
+      clips.some(({ defined }) => defined.includes(one) && defined.includes(other)) ||
+      (meets(one, other) && meets(other, one));
+    const speakers = people.filter(speaks);
+    const apart = speakers.filter((one) => speakers.some((other) => other !== one && areTwo(one, other)));
+    return apart.length > 0 ? { id, people: apart } : [];
+  });
+}
+
 /** Those whom a prompt defines, with the voices that it was given. */
 export const peopleDefined = (prompt: string, nodes: Titled[]) =>
   definedIn(prompt, nodes).map(({ speaker, voices }) => ({ ...speaker, voices }));
@@ -152,11 +212,15 @@ export function extractVoiceLockRolesFromPrompt(
       .sort((a, b) => a.at - b.at)
       .map(({ text, at }) => ({ text, before: chunk.slice(0, at) })),
   );
+  const apart = nodes.flatMap((node) => node.people ?? []);
   const roles: VoiceRole[] = [];
   for (const { text, before } of lines) {
     const rawAlias = wordsBefore(before) || undefined;
     const known = rawAlias && roles.find((role) => role.rawAlias === rawAlias);
-    const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
+    // 新娘对新郎说 needs no definition.
+    const [teller] = findNames(rawAlias?.split(/[，,]/).at(-1) ?? "", apart);
+    const name = teller?.name ?? `角色${roles.length + 1}`;
+    const speaker = speakerBefore(before, people) || known || { name, rawAlias };
     if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
     if (roles.length === MOST_VOICES) break;
   }
@@ -166,19 +230,26 @@ export function extractVoiceLockRolesFromPrompt(
 /** The prompt with the voices on their people's lines; the same when nobody is found, or it would get too long. */
 export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], maxChars: number): string {
   const locked: { name: string; marker: string }[] = [];
-  const defined = withEntries(prompt, "subject_definitions", (lines) => {
-    for (const { audioId, name, rawAlias, refNodeId } of voices) {
+  const write = (lines: string[], among = voices, isDefinition = (_: string) => true) => {
+    for (const { audioId, name, rawAlias, refNodeId } of among) {
       const marker = promptMarker(audioId);
       const names = [isNumberedRole(name) ? "" : name, rawAlias ?? ""].filter(Boolean);
-      const at = speakerLine(lines, { names, refNodeId }, (line) => NO_PERSON.test(line));
+      const isThing = (line: string) => NO_PERSON.test(line) || !isDefinition(line);
+      const at = speakerLine(lines, { names, refNodeId }, isThing);
       // Not everybody who speaks is defined.
       if ((at < 0 && isNumberedRole(name)) || prompt.includes(marker)) continue;
       if (at >= 0) lines[at] = lines[at].replace(/[;；.\s]+$/, "") + VOICE_NOTE + marker;
       locked.push({ name: names[0] ?? "角色", marker });
     }
     return lines;
-  });
-  if (!defined || locked.length === 0) return prompt;
+  };
+  // In plain words one voice needs no name, but a couple's two do.
+  const inPlainWords = () => {
+    const couple = voices.filter(({ sharesPicture }) => sharesPicture);
+    return write(prompt.split("\n"), couple, (line) => DEFINITION.test(line)).join("\n");
+  };
+  const defined = withEntries(prompt, "subject_definitions", (lines) => write(lines)) ?? inPlainWords();
+  if (locked.length === 0) return prompt;
 
   const first = lastTagNumber(prompt, "Audio") + 1;
   const retained = locked.map(

@@ -67,6 +67,8 @@ export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardP
     people: [...people, ...people.flatMap((name) => inPlaceOf(name, record.written ?? "", prompt))],
     // Of the user's own photo the prompt speaks in their words.
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
+    // Agents lay the clips of their films as they are written.
+    isUnplanned: Boolean(shot.segment_group) && !group.longform.plan,
   });
 }
 

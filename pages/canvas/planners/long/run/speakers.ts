@@ -5,15 +5,17 @@ import {
   isNumberedRole,
   MOST_VOICES,
   peopleDefined,
+  personOn,
   rolesTold,
   type Speaker,
+  sharedPictures,
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
 import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
 import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
-import { type LongNode, longformShots, namesOf, turnsIn } from "../group";
+import { isLongGroup, type LongNode, longformShots, namesOf, turnsIn } from "../group";
 import { isCompiledFromPlan } from "./references";
 
 /* Who speaks in a film, and in each of its shots. */
@@ -21,24 +23,47 @@ import { isCompiledFromPlan } from "./references";
 /** The one who speaks when nobody is named. */
 export const LEAD = "主角";
 
+let shared = { by: "", pictures: sharedPictures([]) };
+/** All prompts of a film tell of these, and each of its shots asks. */
+function picturesShared(canvas: Canvas, group: LongNode) {
+  if (namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return [];
+  const prompts = longformShots(canvas, group).map(({ prompt = "" }) => prompt);
+  const by = prompts.join("\0");
+  if (shared.by !== by) shared = { by, pictures: sharedPictures(prompts) };
+  return shared.pictures;
+}
+
+/** Of those whom no picture tells apart from somebody else, none is known. */
+export const withOwnPicture = <One extends Partial<Speaker>>(
+  canvas: Canvas,
+  group: LongNode,
+  one: One,
+): One =>
+  picturesShared(canvas, group).some(({ id }) => id === one.refNodeId)
+    ? { ...one, refNodeId: undefined, sharesPicture: true }
+    : one;
+
 /** The card of the lead's picture is called after what it is for. */
-const namedCards = ({ state }: Canvas) => state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
+const namedCards = (canvas: Canvas, group: LongNode) => [
+  ...picturesShared(canvas, group),
+  ...canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor),
+];
 
 /** Such a film calls its people as its list does, and not after their pictures. */
 const listsSpeakers = ({ state }: Canvas, groupId: string) =>
   state.nodes.some(({ parentId, longform }) => parentId === groupId && longform?.said !== undefined);
 
 /** Those whom the prompts of a drama define; it has no other list. */
-export const definedPeople = (canvas: Canvas, shots: LongNode[]) => {
-  const cards = namedCards(canvas);
-  return shots.flatMap(({ prompt = "" }) => peopleDefined(prompt, cards));
+export const definedPeople = (canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) => {
+  const cards = namedCards(canvas, group);
+  return shots
+    .flatMap(({ prompt = "" }) => peopleDefined(prompt, cards))
+    .map((one) => withOwnPicture(canvas, group, one));
 };
 
 export function peopleOf(canvas: Canvas, group: LongNode): string[] {
   const planned = namesOf(group);
-  return planned.length > 0
-    ? planned
-    : [...new Set(definedPeople(canvas, longformShots(canvas, group)).map(({ name }) => name))];
+  return planned.length > 0 ? planned : [...new Set(definedPeople(canvas, group).map(({ name }) => name))];
 }
 
 /** The people of a shot under their own names, those who speak first. */
@@ -63,7 +88,7 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
   const isPlanned = isCompiledFromPlan(shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
   if (!isPlanned || !dialogue.trim()) {
-    const named = namedCards(canvas);
+    const named = namedCards(canvas, group);
     const prompt = (isPlanned && rawPrompt) || shot.prompt || "";
     const isListed = listsSpeakers(canvas, group.id);
     const asListed = (role: VoiceRole) =>
@@ -86,7 +111,13 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
 
 /** Whose a voice of the film is. It goes by their picture, which may have another title by now. */
 export function speakerOf(canvas: Canvas, { longfilmVoiceAnchor }: CanvasNode): string {
-  const { speaker = "", refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
-  const picture = namedCards(canvas).find(({ id }) => id === refNodeId);
-  return (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(picture)) || speaker;
+  const { speaker = "", rawAlias, refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
+  const group = canvas.nodeById(groupId);
+  if (!isLongGroup(group)) return speaker;
+  const picture = namedCards(canvas, group).find(({ id }) => id === refNodeId);
+  return (
+    personOn(picture, rawAlias) ||
+    (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(picture)) ||
+    speaker
+  );
 }

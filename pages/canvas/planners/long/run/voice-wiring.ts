@@ -20,7 +20,16 @@ import { isShotPending, isShotReady } from "../../shot-runs";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, shotHasDialogue } from "../group";
 import { adoptUsersPrompt, isUsersPrompt, writePrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
-import { charactersOf, definedPeople, isUnnamed, LEAD, peopleOf, rolesOf, speakerOf } from "./speakers";
+import {
+  charactersOf,
+  definedPeople,
+  isUnnamed,
+  LEAD,
+  peopleOf,
+  rolesOf,
+  speakerOf,
+  withOwnPicture,
+} from "./speakers";
 
 /*
  * Which shot gets which voice. Every shot is a generation of its own, and would give a person a new one. So each gets a
@@ -47,8 +56,7 @@ export const filmVoicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
   const people = peopleOf(canvas, group);
-  const told = (id: string) =>
-    definedPeople(canvas, longformShots(canvas, group)).find(({ voices }) => voices.includes(id))?.name;
+  const told = (id: string) => definedPeople(canvas, group).find(({ voices }) => voices.includes(id))?.name;
   const voices = shots
     .flatMap((shot) => voicesOn(canvas, group, shot))
     .filter(({ id }) => !isFilmVoice(canvas, group, id))
@@ -146,7 +154,7 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
     giveVoice(canvas, shot, audioId);
     return true;
   });
-  const defined = definedPeople(canvas, [shot]);
+  const defined = definedPeople(canvas, group, [shot]);
   const brought = ownVoices(canvas, group, [shot]).voices.flatMap(({ id: audioId, owner: name }) =>
     name ? { ...defined.find((one) => one.name === name), name, audioId } : [],
   );
@@ -211,7 +219,7 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: strin
     .filter(isShotReady)
     .sort((a, b) => Number(added.includes(b.id)) - Number(added.includes(a.id)))
     .map((voice) => ({
-      ...voice.longfilmVoiceAnchor,
+      ...withOwnPicture(canvas, group, { ...voice.longfilmVoiceAnchor }),
       audioId: voice.id,
       name: speakerOf(canvas, voice),
       isSample: voice.parentId === group.id,

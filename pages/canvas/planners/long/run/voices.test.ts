@@ -586,3 +586,68 @@ test("nobody waits for a first shot that can lend them no voice", async () => {
   await run();
   expect(sentWhenAsked).toEqual([2, 2]);
 });
+
+/** An agent's film of people on one photo. In each clip the first who is defined says something. */
+async function filmOfPhoto(clips: string[][], isPlain: boolean) {
+  const film = await laidFilm([]);
+  const { canvas, run, shots } = film;
+  const photo = canvas.addNode("image", {
+    title: "主画面",
+    src: "kelvo-media://media/p.png",
+    status: "ready",
+  })!;
+  const laid = layDrama(canvas, ...clips.map((_, at) => at + 1));
+  for (const [at, [speaker, ...others]] of clips.entries()) {
+    const defined = [speaker, ...others].map(
+      (who, at) => `<Subject ${at + 1}>: @<ref:${photo.id}> 里的${who}`,
+    );
+    const shown = `中景，镜头固定。<Subject 1> speaks in Chinese: "第${at}句"`;
+    laid[at]!.prompt = isPlain
+      ? [...defined, shown].join("\n")
+      : `subject_definitions:\n${defined.join("\n")}\n\ndetailed_description:\n[Shot 1] ${shown}`;
+    canvas.connectNodes(photo.id, laid[at]!.id);
+  }
+  const group = canvas.nodeById(laid[0]!.parentId) as LongNode;
+  await run(group);
+  const voicesOf = (clip: LongNode) =>
+    canvas.videoAudioReferences(clip).map(({ id }) => canvas.nodeById(id)?.longfilmVoiceAnchor?.speaker);
+  return { ...film, clips: () => shots(group), voicesOf, voices: () => shots(group).map(voicesOf) };
+}
+
+test.each([true, false])(
+  "people on one photo who both speak have a voice each, also where one is called otherwise; in plain words: %s",
+  async (isPlain) => {
+    const couple = [["新郎", "新娘"], ["新娘，白纱"], ["黑西装的新郎", "新娘"], ["新娘", "新郎"]];
+    const { voices } = await filmOfPhoto(couple, isPlain);
+    expect(voices()).toEqual([[], [], ["新郎"], ["新娘"]]);
+    for (const alone of [
+      [
+        ["老板娘", "青花碗"],
+        ["女店主", "碗"],
+        ["老板娘", "碗"],
+      ],
+      [["女孩", "橘猫"], ["小姑娘"], ["戴红围巾的女孩"]],
+    ]) {
+      const one = isPlain ? "角色1" : "主画面";
+      expect((await filmOfPhoto(alone, isPlain)).voices()).toEqual([[], [one], [one]]);
+    }
+  },
+);
+
+test("a clip of an agent's film that its user tells in plain words is sent so, with the voice of who speaks there", async () => {
+  const film = await filmOfPhoto(
+    [
+      ["新郎", "新娘"],
+      ["新娘", "新郎"],
+      ["新郎", "新娘"],
+    ],
+    true,
+  );
+  const { canvas, clips, films, voicesOf } = film;
+  const [, , { id }] = clips();
+  const prompt = "雨里，新娘对新郎说：「下雨了，快走吧」";
+  canvas.nodeById(id)!.prompt = prompt;
+  await order(film, id);
+  expect(films().at(-1)!.prompt).toMatch(new RegExp(`^${prompt}\\n如有台词`));
+  expect([clips()[2]!.prompt, voicesOf(clips()[2]!)]).toEqual([prompt, ["新娘"]]);
+});
