@@ -125,24 +125,27 @@ function retellFrame(
   const told = mark?.told ?? { people: had.people, looks: was, text: shownBefore };
   const [hadPhotos, hasPhotos] = [before, shot.longform].map(photosNamed);
   const still = [...(characters ?? []), ...has.told, ...hasPhotos];
+  const shownFromStart = hasPhotos.filter((id) => !shot.longform.later?.includes(id));
+  const hasOthers = characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
+  // Nobody is asked about a line: whoever came only later still does.
+  const isOnlyLine = start === undefined && mark?.told && !hasOthers && shownNow === shownBefore;
   // Whoever is new comes only later, and whatever its prompt tells is still so.
   const isSameStart =
-    start === false &&
+    (start === false || isOnlyLine) &&
     mark &&
     !mark.isTailBridge &&
     mark.begins === undefined &&
     was === is &&
-    [...(before.characters ?? []), ...had.told, ...hadPhotos].every((one) => still.includes(one));
-  const isRecast =
-    characters?.join() !== before.characters?.join() ||
-    has.told.join() !== had.told.join() ||
-    (!isSameStart && told.people.join() !== had.people.join());
+    [...(before.characters ?? []), ...had.told, ...hadPhotos].every((one) => still.includes(one)) &&
+    shownFromStart.every((id) => hadPhotos.includes(id));
+  const isRecast = hasOthers || (!isSameStart && told.people.join() !== had.people.join());
   const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;
   if (frame && mark) {
     const { of, drawn, begins = drawn ?? shownBefore } = mark;
     const isForThis = of === shot.prompt;
     const named = peopleIn(drawn ?? "", namesOf(group));
-    const { shows = isForThis ? undefined : cast && (named.length > 0 ? named : told.people) } = mark;
+    const isForOthers = cast && !isForThis && !isSameStart;
+    const { shows = isForOthers ? (named.length > 0 ? named : told.people) : undefined } = mark;
     const moment = start !== undefined && { begins: start && !isForThis ? begins : undefined };
     // Whoever has drawn it anew may have told it already what its shot tells only now.
     const text = withPicturesIn(told.text, frame.prompt ?? "") ? told.text : shownNow;
@@ -164,7 +167,7 @@ function retellFrame(
   const isAsPlanned = begun && start === false && !cast;
   if (!frame?.prompt || !planned || isAsPlanned) return cast;
   const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(told.looks, "") : frame.prompt;
-  const now = [cast?.told, shownNow === shownBefore ? planned : shownNow];
+  const now = [cast?.told, shownNow === told.text ? planned : shownNow];
   frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
   return cast;
 }

@@ -108,6 +108,9 @@ export function recast(
 export const photosNamed = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
   promptMarkers([rawPrompt, looks, style, dialogue].join("\n")).map(({ refId }) => refId);
 
+const peopleOn = (group: LongNode, { id, src = "", title }: CanvasNode) =>
+  shownOn({ id, src, title }, namesOf(group), group.longform.storyBible?.materials).people;
+
 /**
  * Whatever its user has connected to a shot, or put into its text, goes to its first frame, too: a stranger would else open the
  * clip. What is still being made would hold the frame back, and its clip would be made without. These edges are the frame's only
@@ -124,10 +127,16 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
   // A cake that is brought in at the end is for the clip alone.
   const { later = [] } = shot.longform;
   const named = photosNamed(shot.longform).filter((id) => !later.includes(id));
+  // Nor does a first frame show whoever only comes in later.
+  const { people: first } = frame.longfilmFrame?.told ?? {};
+  const comesLater = (photo: CanvasNode) => {
+    const people = first ? peopleOn(group, photo) : [];
+    return people.length > 0 && !people.some((name) => first?.includes(name));
+  };
   const added = shot.references.flatMap(({ id }) => (named.includes(id) && canvas.nodeById(id)) || []);
   const photos = [...new Set([...feeding(shot), ...added])]
     .filter((one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame)
-    .filter((one) => !isShotRunning(canvas, one));
+    .filter((one) => !isShotRunning(canvas, one) && !comesLater(one));
   const isGone = ({ from, to, hidden }: CanvasEdge) =>
     to === frame.id && hidden && !photos.some(({ id }) => id === from);
   canvas.state.edges = canvas.state.edges.filter((edge) => !isGone(edge));
@@ -137,13 +146,11 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
 
 /** The photos that were connected to a shot for people who have gone leave with them, unless its text speaks of a photo. */
 export function takeOffPhotos(canvas: Canvas, group: LongNode, shot: LongNode, gone: string[]) {
-  const { materials } = group.longform.storyBible ?? {};
   const spokenOf = promptMarkers(shot.longform.rawPrompt).map(({ refId }) => refId);
   const isGone = (id: string) => {
     const photo = canvas.nodeById(id);
-    const { src = "", title } = photo ?? {};
-    const { people } = shownOn({ id, src, title }, namesOf(group), materials);
-    return photo?.type === "image" && people.length > 0 && people.every((name) => gone.includes(name));
+    const people = photo?.type === "image" ? peopleOn(group, photo) : [];
+    return people.length > 0 && people.every((name) => gone.includes(name));
   };
   const isTakenOff = ({ from, to }: CanvasEdge) => to === shot.id && !spokenOf.includes(from) && isGone(from);
   const photos = canvas.state.edges

@@ -23,7 +23,7 @@ const reads = (seen: string[], renamed = {}, start?: boolean) =>
   JSON.stringify({ segments: [{ segment: 1, seen, says: [], renamed, start }] });
 
 /** A film with 林夏 in its last segment, where another name stands now, of which a model says who it is. */
-async function filmWith(name: string, said: string, prompt: string, photos: string[]) {
+async function filmWith(name: string, said: string, prompt: string, photos: string[], line = "") {
   const laid = await laidFilm([]);
   const { canvas, films, settled } = laid;
   installOperations(canvas);
@@ -39,6 +39,7 @@ async function filmWith(name: string, said: string, prompt: string, photos: stri
       seconds: 10,
       prompt: text,
       characters: [text.slice(0, 2)],
+      line: line && `${text.slice(0, 2)}：${line}`,
     })),
   };
   const answers = [JSON.stringify(plan)];
@@ -283,7 +284,7 @@ test("a first frame that was drawn anew is named again when its shot is given ba
 test.each([[], ["林夏.png", "老周.png"]])(
   "a first frame whose segment brings somebody in later is drawn as before, until that begins otherwise",
   async (...photos) => {
-    const film = await filmWith("林夏", "", "雨天", photos);
+    const film = await filmWith("林夏", "", "雨天", photos, "下雨了。");
     const { answers, canvas, change, drawings, order, shot, ways } = film;
     await ways["with its film"]();
     const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
@@ -294,7 +295,10 @@ test.each([[], ["林夏.png", "老周.png"]])(
     };
     const planned = await drawn();
     answers.push(reads(["林夏", "老周"], {}, false));
-    change("林夏看报", "林夏看报，老周端茶进来");
+    // An agent connects his photo, too.
+    change("林夏看报", "林夏看报，老周端茶进来", "老周.png");
+    expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
+    change("下雨了", "天晴了");
     expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
     answers.push(reads(["林夏", "老周"], {}, true));
     change("林夏看报", "深夜，林夏看报");
@@ -309,6 +313,18 @@ test.each([[], ["林夏.png", "老周.png"]])(
     expect((await drawn()).prompt).not.toMatch(/林夏|短发/);
   },
 );
+
+test("a first frame is told which photo is of what it shows, also where its segment begins as before", async () => {
+  const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  const photo = canvas.addNode("image", { title: "报纸.png", src: "paper.png", status: "ready" })!;
+  answers.push(reads(["林夏"], {}, false));
+  change("林夏看报", `林夏看报${promptMarker(photo.id)}`, photo.title);
+  await ways.alone();
+  await order(longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!.id);
+  const { prompt, refImages } = drawings().at(-1);
+  expect(prompt).toContain(`林夏看报@图${refImages.indexOf(photo.src) + 1}`);
+});
 
 test("a first frame that shows another first moment is named until it is drawn anew, or the change is taken back", async () => {
   const film = await filmWith("林夏", "", "雨天", []);
