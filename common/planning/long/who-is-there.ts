@@ -17,6 +17,8 @@ export interface Changed {
   now: Scene;
   /** The text that its first frame was drawn for, where that is an earlier one. */
   begins?: string;
+  /** That text is of a picture which was drawn in other words than the film's, while the segment began as before. */
+  isOwnFrame?: boolean;
   /** Its first picture is the end of the one before, from which any action may go on. */
   goesOn?: boolean;
 }
@@ -77,11 +79,15 @@ export function questionOf(people: { name: string; appearance: string }[], chang
       `改之后：\n${beside ? `${beside}：` : ""}${shownIn(now)}${linesIn(now, names, before)}`,
     ].join("\n");
   });
-  const going = changed.flatMap(({ goesOn }, at) => (goesOn ? at + 1 : [])).join("、");
-  const note =
+  const numbersOf = (is: "goesOn" | "isOwnFrame") =>
+    changed.flatMap((one, at) => (one[is] ? at + 1 : [])).join("、");
+  const [going, own] = [numbersOf("goesOn"), numbersOf("isOwnFrame")];
+  const notes = [
     going &&
-    `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 false，换了时间、天气或地点仍写 true。`;
-  return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM + note].join("\n\n");
+      `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 false，换了时间、天气或地点仍写 true。`,
+    own && `第 ${own} 段的首帧是另外画的：开头和改之前一样，或者和首帧一样，都写 false。`,
+  ];
+  return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM + notes.join("")].join("\n\n");
 }
 
 /** Of each segment; nothing for one that the model has not read, or of which it tells only what stands nowhere. */

@@ -455,7 +455,9 @@ test.each([
     answers.push(reads(["老周"], {}, false));
     change("林夏看报", "老周看报");
     const told = await ways.alone();
-    expect([told === "", asked.at(-1)!.includes(`首帧：\n${prompt}\n改之后：`)]).toEqual([isNew, isNew]);
+    const [text, rules] = [`首帧：\n${prompt}\n改之后：`, "第 1 段的首帧是另外画的"];
+    const isCompared = [text, rules].map((one) => asked.at(-1)!.includes(one));
+    expect([told === "", ...isCompared]).toEqual([isNew, isNew, isNew]);
   },
 );
 

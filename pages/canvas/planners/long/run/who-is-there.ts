@@ -65,11 +65,12 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
       .join("\n"),
   );
   const frame = longfilmFrameNode(canvas, film, indexOf(shot));
-  const { drawn, begins = drawn, isTailBridge } = frame?.longfilmFrame ?? {};
+  const { drawn, begins, isTailBridge } = frame?.longfilmFrame ?? {};
   const hasFrame = frame && (!isTailBridge || isShotReady(frame));
   // Where the film has no people, only what a first frame shows may be another.
   if (was === is || (names.length === 0 && !hasFrame)) return [];
-  return [{ before, now, begins, goesOn: isTailBridge }];
+  const isOwnFrame = begins === undefined && drawn !== undefined;
+  return [{ before, now, begins: begins ?? drawn, isOwnFrame, goesOn: isTailBridge }];
 }
 
 /**
