@@ -71,6 +71,8 @@ async function openFilm() {
       canvas.nodeById(id)!.rows = rows;
       canvas.closeStep();
     },
+    remove: (clip: number) =>
+      canvas.applyTool("canvas_graph_op", { action: "delete", node_ids: [clips[clip - 1]] }),
     lines: () => studio.canvas.of("video").map(({ dialogue }) => dialogue),
     retable: (rows: string[][]) => [
       { tool: "canvas_get_node", args: { id } },
@@ -99,20 +101,37 @@ test("先更新各段 ends once the clips are rewritten: also one whose place ha
   expect([film.question(), film.lines()]).toEqual([undefined, ["今天只有虾。", "那就来一条。", "打烊了。"]]);
 });
 
-test("a clip that was changed by chat along with its storyboard is not old, unless its user had typed something there", async () => {
-  const film = await openFilm();
-  const atNight = () => film.rows().map((row, at) => (at === 0 ? row.with(2, "夜里，他揭开锅盖") : row));
-  const change = () => [
-    ...film.retable(atNight()),
-    ...film.rewrite(1, { prompt: promptOf("今天有鱼。", "夜里") }),
-  ];
-  await film.say("第一段改成夜里", ...change());
-  expect(film.question()).toBeUndefined();
+test.each(["storyboard", "clip"])(
+  "a clip that was changed by chat along with its storyboard is not old, unless its user had typed something there: first the %s",
+  async (first) => {
+    const film = await openFilm();
+    const atNight = () => film.rows().map((row, at) => (at === 0 ? row.with(2, "夜里，他揭开锅盖") : row));
+    const change = () => {
+      const changes = [film.retable(atNight()), film.rewrite(1, { prompt: promptOf("今天有鱼。", "夜里") })];
+      return (first === "clip" ? changes.toReversed() : changes).flat();
+    };
+    await film.say("第一段改成夜里", ...change());
+    expect(film.question()).toBeUndefined();
 
-  film.type(film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“今天只有虾。”") : row)));
-  const { text } = film.question()!;
-  await film.say("第一段要下雨", ...film.rewrite(1, { prompt: promptOf("今天有鱼。", "雨夜") }));
-  expect(film.question()?.text).toBe(text);
-  await film.say("第一段还是改成夜里", ...change());
-  expect(film.question()?.text).toBe(text);
+    film.type(film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“今天只有虾。”") : row)));
+    const { text } = film.question()!;
+    await film.say("第一段要下雨", ...film.rewrite(1, { prompt: promptOf("今天有鱼。", "雨夜") }));
+    expect(film.question()?.text).toBe(text);
+    await film.say("第一段还是改成夜里", ...change());
+    expect(film.question()?.text).toBe(text);
+    film.remove(1);
+    await film.say("第一段重做一条", laid(1, "今天有鱼。"));
+    expect(film.question()?.text).toBe(text);
+  },
+);
+
+test("a line that is new in the storyboard is still to be told by a clip that got another sky just before", async () => {
+  const film = await openFilm();
+  const rows = film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“今天只有虾。”") : row));
+  await film.say(
+    "第一段改成夜里，第一句改成今天只有虾",
+    ...film.rewrite(1, { prompt: promptOf("今天有鱼。", "夜里") }),
+    ...film.retable(rows),
+  );
+  expect(film.question()?.text).toMatch(/^Shot 1 在/);
 });

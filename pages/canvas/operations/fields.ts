@@ -22,8 +22,8 @@ declare module "../core/types" {
       sources?: Record<string, DrawnFrom>;
       /** By their nodes its keyframes, with what was replaced since they were drawn. */
       behind?: Record<string, Behind>;
-      /** Of a clip: the agent's run that has changed its storyboard, when it told all of that. */
-      followsRun?: string;
+      /** Of a clip that told its shots as they were: the agent's run that has then changed it, or them. */
+      inRun?: string;
     };
     /** The view of a panorama that an agent has set. */
     camera?: PanoramaCamera;

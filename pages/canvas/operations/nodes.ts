@@ -324,8 +324,9 @@ export function installNodeTools(canvas: Canvas) {
     const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
     setFields(node, nodeFieldsOf(node.type, { ...written, content }));
     const writer = args.writer as Writer | undefined;
-    if (table && writer) noteChange(canvas, node, writer);
+    const noteChanged = table && writer && noteChange(canvas, node, writer);
     if (table) setFields(node, { columns: table.columns, rows: table.rows });
+    noteChanged?.();
     if (grows) growWithWords(node);
     // Only what differs from it is the user's.
     if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });

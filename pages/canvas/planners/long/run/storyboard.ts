@@ -7,7 +7,6 @@ import {
   columnOfLines,
   linesOfCell,
   normalizeDialogueForMatch,
-  quotedLines,
 } from "../../../../../common/planning/storyboard-lines";
 import {
   extractRowClipNumber,
@@ -148,40 +147,71 @@ export interface Writer {
   wish: string;
 }
 
+const linesIn = ({ columns = [], rows = [] }: CanvasNode, among = rows) =>
+  among.flatMap((row) => linesOfCell(row[columnOfLines(columns)]));
+
+/** Of a storyboard, the shots that a clip tells; those without a number may be any clip's. */
+const shotsTold = (canvas: Canvas, table: CanvasNode, clip: CanvasNode) =>
+  [numbersIn(canvas, table).numberOf(clip), 0].map((number) => rowsOfClip(table.rows ?? [], number)) as [
+    string[][],
+    string[][],
+  ];
+
+const isSaidIn = ({ prompt }: CanvasNode) => {
+  const words = normalizeDialogueForMatch(prompt);
+  return (line: string) => words.includes(normalizeDialogueForMatch(line));
+};
+
+/** `isAny`: also of shots without a number. */
+function noteTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode, isAny = true) {
+  const { columns = [], filmed } = table;
+  const [shots, open] = shotsTold(canvas, table, clip);
+  const { segment_index = 0 } = clip;
+  if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: renumbered(shots, () => segment_index) };
+  if (isAny && open.length > 0)
+    table.filmed = { ...filmed, rows: [...open, ...(filmed?.rows ?? []).filter(extractRowClipNumber)] };
+  if (columnOfLines(columns) >= 0)
+    clip.dialogue = linesIn(table, [...shots, ...open])
+      .filter(isSaidIn(clip))
+      .join("\n");
+}
+
 /**
- * Before a run changes a storyboard. What its user has typed there until then, a clip may not tell either once that run has
- * rewritten it.
+ * Before a run changes a storyboard; the answer is called afterwards. A clip goes with that if the run rewrites it, before or
+ * after. What its user has typed there until then, it may not tell either.
  */
 export function noteChange(canvas: Canvas, table: CanvasNode, { run }: Writer) {
-  if (!table.filmed?.film) return;
-  const behind = shotsBehind(canvas, table);
-  for (const clip of numbersIn(canvas, table).own)
-    if (behind([clip]).length === 0) clip.filmed = { ...clip.filmed, followsRun: run };
+  const behindBefore = shotsBehind(canvas, table);
+  const inStep = numbersIn(canvas, table).own.filter((clip) => behindBefore([clip]).length === 0);
+  const known = linesIn(table);
+  return () => {
+    const behind = shotsBehind(canvas, table);
+    for (const clip of inStep.filter((one) => behind([one]).length > 0)) {
+      const lines = linesIn(table, shotsTold(canvas, table, clip).flat());
+      const fresh = lines.filter((line) => !known.includes(line));
+      // Whoever has rewritten it first may still have a new line to write there.
+      if (clip.filmed?.inRun === run && fresh.every(isSaidIn(clip))) noteTold(canvas, table, clip);
+      clip.filmed = { ...clip.filmed, inRun: run };
+    }
+  };
 }
 
 /** After a run has written a clip. One that was there may have got another sky, and no more. */
 export function noteWritten(canvas: Canvas, clip: CanvasNode, { run, wish }: Writer, isNew = false) {
   const table = tableOf(canvas, [clip]);
-  if (!table?.rows) return;
-  const { columns = [], rows, filmed } = table;
-  const { own, numberOf } = numbersIn(canvas, table);
-  const follows =
-    updatesFilm(wish, withoutMarks(filmed?.film ?? "")) ||
-    (isNew ? own : [clip]).some((one) => one.filmed?.followsRun === run);
-  if (!follows && !isNew) return;
-  const { segment_index = 0, prompt } = clip;
-  const shots = rowsOfClip(rows, numberOf(clip));
-  if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: renumbered(shots, () => segment_index) };
-  // Shots without a number may be any clip's.
-  const open = rowsOfClip(rows, 0);
-  if (follows && open.length > 0)
-    table.filmed = { ...filmed, rows: [...open, ...(filmed?.rows ?? []).filter(extractRowClipNumber)] };
-  const column = columnOfLines(columns);
-  // Whoever lays it says what is said there.
-  if (isNew || column < 0) return;
-  const said = quotedLines(prompt).map(normalizeDialogueForMatch);
-  const lines = rows.flatMap((row) => linesOfCell(row[column]));
-  clip.dialogue = lines.filter((line) => said.includes(normalizeDialogueForMatch(line))).join("\n");
+  if (!table) return;
+  const { segment_index = 0, dialogue } = clip;
+  if (shotsBehind(canvas, table)([clip]).length > 0) {
+    const film = withoutMarks(table.filmed?.film ?? "");
+    const follows = clip.filmed?.inRun === run || updatesFilm(wish, film);
+    // One that is laid anew may repeat what the storyboard said before.
+    const isFirst = isNew && rowsOfClip(table.filmed?.rows ?? [], segment_index).length === 0;
+    if (!follows && !isFirst) return;
+    noteTold(canvas, table, clip, follows);
+    // Whoever lays it says what is said there.
+    if (isNew) clip.dialogue = dialogue;
+  }
+  clip.filmed = { ...clip.filmed, inRun: run };
 }
 
 /** The table that these clips of one film were written from. */
