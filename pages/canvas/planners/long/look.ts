@@ -222,7 +222,7 @@ function noteFrame(canvas: Canvas, frame: CanvasNode) {
   const words = isOrdered ? frame.sentPrompt : frame.status === "queued" ? frame.prompt : undefined;
   const isOwn =
     shot && isLongGroup(group) && words !== frame.title && !isToldIn(words, group, shot, mark.told);
-  const drawn = isOwn ? words : undefined;
+  const drawn = (isOwn && words) || undefined;
   frame.longfilmFrame = { ...mark, shows: undefined, begins: undefined, of, drawn };
 }
 
