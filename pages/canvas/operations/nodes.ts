@@ -208,7 +208,10 @@ export function installNodeTools(canvas: Canvas) {
   function filmCard(title: unknown, references: unknown) {
     const cards = state.nodes.filter((node) => isFilmCard(node) && node.title === title && !isRunning(node));
     const isMeant = ({ id }: CanvasNode) => cards.length === 1 || listOf(references).includes(id);
-    return cards.find(isMeant);
+    // A first frame is drawn from its own film's lead.
+    const films = listOf(references).flatMap((id) => find(id)?.parentId || []);
+    const drawnFrom = cards.filter(({ parentId }) => films.includes(parentId ?? ""));
+    return cards.find(isMeant) ?? (drawnFrom.length === 1 ? drawnFrom[0] : undefined);
   }
 
   /** As when the user connects them, unless a frame was asked for. */

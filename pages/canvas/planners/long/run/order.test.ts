@@ -327,11 +327,12 @@ test("an agent draws the lead before a first frame, and may draw everything else
   ]);
   // Of two films only a reference tells which is meant.
   await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: canvas.addNode("video", {})! });
-  expect([lacks(frame.title), lacks(frame.title, [frame.id])]).toEqual([
-    "",
-    expect.stringContaining("「定妆参考」还没有图"),
+  const [lead, other] = canvas.state.nodes.filter(({ longfilmAnchor }) => longfilmAnchor);
+  const references = [[], [lead.id, other.id], [frame.id], [lead.id]];
+  expect(references.map((ids) => lacks(frame.title, ids))).toEqual([
+    ...["", ""],
+    ...references.slice(2).map(() => expect.stringContaining("「定妆参考」还没有图")),
   ]);
-  const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
   await settled(canvas.submitGeneration(lead) as Promise<void>);
   // It can do without its scene.
   expect(lacks(frame.title, [frame.id])).toBe("");
