@@ -62,8 +62,9 @@ export function ownReferences(scene: Scene, node: GenerationRecord): ReferenceRe
 
 /** Begins the id of a picture that was added on a card from a file: no node stands for it. */
 export const ADDED = "reference-";
-export const isAddedPicture = ({ id, kind = "image" }: Pick<ReferenceRecord, "id" | "kind">) =>
-  kind === "image" && id.startsWith(ADDED);
+export const isAddedPicture = ({ id, kind = "image" }: Partial<Pick<ReferenceRecord, "id" | "kind">>) =>
+  // Those of old projects may have no id.
+  kind === "image" && id !== undefined && id.startsWith(ADDED);
 
 /** One that was added there, or that its film has copied. Whatever else a card holds may be gone from the canvas. */
 export const isOwnPhoto = (one: Pick<ReferenceRecord, "id" | "kind" | "of">) =>

@@ -221,7 +221,7 @@ export const canvasTools: AgentTool[] = [
         enum: "connect disconnect delete duplicate group ungroup tidy rename undo redo".split(" "),
         desc: "要做的操作",
       },
-      from_id: { type: "string", desc: "connect / disconnect：起点节点" },
+      from_id: { type: "string", desc: "connect / disconnect：起点节点；disconnect 也能写卡片上照片的 id" },
       to_id: { type: "string", desc: "connect / disconnect：终点节点" },
       node_id: {
         type: "string",

@@ -12,6 +12,7 @@ import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 import { missing } from "./reading";
+import { takeOffPhotos } from "./references";
 
 const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
@@ -49,7 +50,9 @@ export function installGraphTool(canvas: Canvas) {
 
     disconnect({ from_id, to_id }) {
       const pair = { from_id: idOf(from_id), to_id: idOf(to_id) };
-      if (!canvas.disconnectNodes(pair.from_id, pair.to_id)) return refuse("这两个节点之间没有连线");
+      const isWired = canvas.disconnectNodes(pair.from_id, pair.to_id);
+      const hadPhotos = takeOffPhotos(canvas, pair.from_id, pair.to_id);
+      if (!isWired && !hadPhotos) return refuse("这两个节点之间没有连线");
       return { ok: true, data: pair };
     },
 

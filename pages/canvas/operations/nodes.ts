@@ -32,6 +32,7 @@ import {
   leavePhotos,
   leaveSources,
   namePictures,
+  photosLeft,
 } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
@@ -360,10 +361,17 @@ export function installNodeTools(canvas: Canvas) {
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.
     const known = isOutdated ? {} : withState(canvas, node, args);
+    const note = replaces && args.with_photos ? photosLeft(canvas, node, reference_node_ids) : "";
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: feedingOf(canvas, node).length, ...size, ...known },
+      data: {
+        node_id: node.id,
+        references: feedingOf(canvas, node).length,
+        ...size,
+        ...known,
+        ...(note && { note }),
+      },
     };
   }
 

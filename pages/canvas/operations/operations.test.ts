@@ -1517,7 +1517,8 @@ test("an agent finds the photos that lie on a card alone, and draws from them in
   card.prompt = `${promptMarker(gone.id)} 门口`;
   graph("delete", { node_id: gone.id });
   const copies = [owner.id, "reference-招牌"].map((of) => ({ ...added(of), id: `lf-char-${of}`, of }));
-  card.references.push(...copies, added("店"));
+  const ofOldProject = { name: "无号", src: "无号.png" } as CanvasNode["references"][number];
+  card.references.push(...copies, added("店"), ofOldProject);
   const read = (id: string, with_photos = true) => run("canvas_get_node", { id, with_photos });
   const shown = [{ id: owner.id }, { id: "lf-char-reference-招牌" }, { id: "reference-店", photo: "店.jpg" }];
   expect(read(card.id).data.upstream).toMatchObject(shown);
@@ -1563,6 +1564,39 @@ test.each([
   update({ prompt: "她跑来" });
   update({ reference_node_ids: ids(...people("她 街")), ...(isLate ? {} : (change as object)) });
   expect(canvas.referenceImagesFor(clip).some(({ name }) => name === "店.jpg")).toBe(stays);
+});
+
+test.each([
+  ["leaves with a list that comes without it", "", false],
+  ["stays where its user speaks of it", "在@<ref:reference-shop>", true],
+])("a photo that a film's own words around it name %s", (_, own, stays) => {
+  const clip = write({ kind: "video" });
+  const prompt = `${own}她走来，参考 ${promptMarker("reference-shop")}`;
+  const longform = { rawPrompt: `${own}她走来`, written: prompt };
+  Object.assign(clip, { prompt, longform, references: [{ ...added("店"), id: "reference-shop" }] });
+  const asked = { id: clip.id, with_photos: true };
+  const seen = run("canvas_get_node", { ...asked, told: true, seen: "" }).data.state;
+  run("canvas_update_node", { ...asked, seen, reference_node_ids: [] });
+  expect(clip.references).toHaveLength(stays ? 1 : 0);
+});
+
+test("an agent hears which photos a list of references leaves on a card, and takes them off", () => {
+  const [shop] = people("店");
+  const clip = write({ kind: "video", prompt: "她走来" });
+  clip.references = [{ ...added("店"), id: "lf-char-1", of: shop.id }, added("街")];
+  const sent = () => canvas.referenceImagesFor(canvas.nodeById(clip.id)!).map(({ name }) => name);
+  const { note } = run("canvas_update_node", {
+    id: clip.id,
+    with_photos: true,
+    reference_node_ids: ["reference-街"],
+  }).data;
+  expect(note).toMatch(/^[^街]*lf-char-1[^街]*disconnect[^街]*$/);
+  const takeOff = (from_id: string) => graph("disconnect", { from_id, to_id: clip.id }).ok;
+  expect([takeOff(shop.id), sent()]).toEqual([true, ["街.jpg"]]);
+  expect([takeOff("reference-街"), sent()]).toEqual([true, []]);
+  expect(takeOff(shop.id)).toBe(false);
+  graph("undo");
+  expect(sent()).toEqual(["街.jpg"]);
 });
 
 test("a film's first frame that an agent draws is made from the photo of now, though an earlier try has failed", () => {

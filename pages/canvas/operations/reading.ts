@@ -29,9 +29,9 @@ export function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
 }
 /** With the photos on its card that the run has seen there, or put there itself. */
 export function withState(canvas: Canvas, node: CanvasNode, args: Fields) {
-  const { id, seen, told, with_photos, reference_node_ids, append_reference_node_ids } = args;
+  const { seen, told, with_photos, reference_node_ids, append_reference_node_ids } = args;
   if (seen === undefined) return {};
-  const given = seen || !id ? [...listOf(reference_node_ids), ...listOf(append_reference_node_ids)] : [];
+  const given = [...listOf(reference_node_ids), ...listOf(append_reference_node_ids)];
   const known = [...seenIn(seen).photos, ...given];
   const photos = feedingOf(canvas, node).filter(
     (one) => one.photo !== undefined && ((told && with_photos) || known.includes(one.id)),

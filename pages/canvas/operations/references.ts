@@ -1,6 +1,6 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
-import { namedBy } from "../../../common/models/prompt-text";
+import { dropReference, namedBy } from "../../../common/models/prompt-text";
 import {
   isOwnPhoto,
   orderBySlot,
@@ -19,6 +19,9 @@ import {
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
+import { isLongShot, type LongNode } from "../planners/long/group";
+import { isUsersPrompt } from "../planners/long/run/own-words";
+import { photosNamed } from "../planners/long/run/recast";
 
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
@@ -238,9 +241,45 @@ export function keepUnnamed(node: CanvasNode) {
   );
 }
 
+/** Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
+const isPlanned = (node: CanvasNode): node is LongNode =>
+  isLongShot(node) && node.longform.rawPrompt !== undefined;
+
 /** Photos that an agent has seen on a card leave it when they are not among those that it gives, nor in the words. */
 export function leavePhotos(node: CanvasNode, seen: string[], ids: unknown[]) {
-  const named = promptMarkers(node.prompt).map(({ refId }) => refId);
+  const named =
+    isPlanned(node) && !isUsersPrompt(node)
+      ? photosNamed(node.longform)
+      : promptMarkers(node.prompt).map(({ refId }) => refId);
   const isGone = ({ id }: Reference) => seen.includes(id) && !ids.includes(id) && !named.includes(id);
   node.references = node.references.filter((one) => !isGone(one));
+}
+
+/** The photos on a card that are meant by an id: their own, or that of the card which they were copied from. */
+const photosOn = (node: CanvasNode, id: unknown): Reference[] =>
+  (node.references ?? []).filter(
+    (one) => isOwnPhoto(one) && [one.id, one.of, one.subjectId].includes(`${id}`),
+  );
+
+/** Whoever has given a card all its references hears which photos are sent besides. */
+export function photosLeft(canvas: Canvas, node: CanvasNode, ids: unknown[]): string {
+  const given = ids.flatMap((id) => photosOn(node, id)).map(({ id }) => id);
+  const left = canvas.referenceImagesFor(node).filter((one) => isOwnPhoto(one) && !given.includes(one.id));
+  const names = left.map(({ id, name }) => `「${name || "参考图"}」（${id}）`);
+  return names.length > 0
+    ? `卡片上还有照片${names.join("、")}，生成时会用上。用户不要的，用 canvas_graph_op 的 disconnect 断开`
+    : "";
+}
+
+/** Takes off the photos that feed a node without a wire. */
+export function takeOffPhotos(canvas: Canvas, from: string, to: string): boolean {
+  const node = canvas.nodeById(to);
+  const photos = node ? photosOn(node, from) : [];
+  if (!node || photos.length === 0) return false;
+  canvas.pushHistory();
+  const { prompt } = node;
+  for (const { id } of photos) dropReference(node, id);
+  // What is missing there would pass for its user's change.
+  if (isPlanned(node)) node.prompt = prompt;
+  return true;
 }
