@@ -339,7 +339,12 @@ export function installNodeTools(canvas: Canvas) {
     const film = canvas.nodeById(node.parentId);
     const voices = replaces && isLongShot(node) && isLongGroup(film) ? filmVoicesOn(canvas, film, node) : [];
     if (prompt && isLongShot(node) && isLongGroup(film)) takeOffAdded(canvas, film, node, before ?? "");
-    if (replaces) leaveSources(canvas, node, [...reference_node_ids, ...voices], prompt !== undefined);
+    const photos = args.with_photos ? seen.photos : [];
+    if (replaces)
+      leaveSources(canvas, node, [...reference_node_ids, ...voices], {
+        isReworded: prompt !== undefined,
+        seen: photos,
+      });
     const linked = [
       ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
       ...attachReferenceEdges(canvas, node, append_reference_node_ids),
@@ -348,7 +353,7 @@ export function installNodeTools(canvas: Canvas) {
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
     if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt, before);
-    if (replaces && args.with_photos) leavePhotos(node, seen.photos, reference_node_ids);
+    if (replaces) leavePhotos(node, photos, reference_node_ids);
     // The voices that the film has given to it stay.
     if (
       isLongShot(node) &&

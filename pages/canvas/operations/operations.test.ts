@@ -1580,6 +1580,23 @@ test.each([
   expect(clip.references).toHaveLength(stays ? 1 : 0);
 });
 
+test.each([
+  ["takes its place", "老板 街", "老板在街"],
+  ["takes another's place", "店 街", "街在店"],
+])("a prompt means the new picture where that %s, beside a photo on its card", (_, given, shown) => {
+  const [owner] = people("老板");
+  const clip = write({ kind: "video", prompt: "她", reference_node_ids: ids(owner) });
+  clip.references = [added("店")];
+  const asked = { id: clip.id, with_photos: true };
+  let { state: seen } = run("canvas_get_node", { ...asked, told: true, seen: "" }).data;
+  seen = run("canvas_update_node", { ...asked, seen, prompt: "@图1在@图2" }).data.state;
+  const idOf = (name: string) => (name === "店" ? "reference-店" : people(name)[0].id);
+  run("canvas_update_node", { ...asked, seen, reference_node_ids: given.split(" ").map(idOf) });
+  const sent = canvas.referenceImagesFor(clip).map(({ src }) => src.split(".")[0]);
+  const text = canvas.promptTextForModel(clip).replace(/@图(\d)/g, (_, number) => sent[number - 1]);
+  expect([sent.join(" "), text]).toEqual([given, shown]);
+});
+
 test("an agent hears which photos a list of references leaves on a card, and takes them off", () => {
   const [shop] = people("店");
   const clip = write({ kind: "video", prompt: "她走来" });

@@ -156,12 +156,16 @@ function takePhoto(canvas: Canvas, target: CanvasNode, id: string): string {
   return id;
 }
 
+/** What an agent connects by an id: a card, or a photo that has none. */
+const sourceCalled = (canvas: Canvas, id: unknown) =>
+  canvas.nodeById(String(id)) ?? canvas.nodeById(photoCalled(canvas, id)?.of) ?? photoCalled(canvas, id);
+
 /** By these a node sorts the pictures that an agent has named. */
 const keysOf = (canvas: Canvas, node: CanvasNode, ids: unknown[]): string[] =>
   ids
     .flatMap((id) => {
       const own = node.references?.find((one) => one.id === id && isOwnPhoto(one));
-      return own ?? namedBy(canvas.nodeById(String(id)) ?? canvas.nodeById(photoCalled(canvas, id)?.of));
+      return own ?? namedBy(sourceCalled(canvas, id));
     })
     .map((picture) => videoRefKey({ id: onCard(node, picture).id }));
 
@@ -208,19 +212,32 @@ function changePlaces({ nodeById }: Canvas, film: CanvasNode, before: string[], 
     film.prompt = renameMarkers(film.prompt, (id) => gets[had.indexOf(id)] ?? id);
 }
 
+/** Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
+const isPlanned = (node: CanvasNode): node is LongNode =>
+  isLongShot(node) && node.longform.rawPrompt !== undefined;
+
 /**
  * Others feed a node from now on. Where one takes the place of another, the prompt means the new one where it named the
  * old; what it names besides stays.
  */
-export function leaveSources(canvas: Canvas, target: CanvasNode, ids: unknown[], isReworded = false) {
+export function leaveSources(
+  canvas: Canvas,
+  target: CanvasNode,
+  ids: unknown[],
+  { isReworded = false, seen = [] as string[] } = {},
+) {
+  const feeding = feedingOf(canvas, target);
   const before = sourcesOf(canvas, target);
   if (!isReworded) changePlaces(canvas, target, before, ids);
-  const gone = before.filter((id) => !ids.includes(id));
-  const fresh = ids.map(String).filter((id) => !before.includes(id));
+  // New words mean the photos that they name, and what a film writes of its own is written anew.
+  const photos = isReworded || isPlanned(target) ? [] : seen;
+  const left = feeding.filter(({ id }) => !ids.includes(id) && [...before, ...photos].includes(id));
+  const fresh = ids.map(String).filter((id) => !feeding.some((one) => one.id === id));
+  const gone = left.length <= fresh.length ? left : left.filter(({ id }) => before.includes(id));
   if (target.prompt && gone.length <= fresh.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
-      const place = gone.findIndex((source) => namedBy(canvas.nodeById(source)).some((one) => one.id === id));
-      const [heir] = namedBy(canvas.nodeById(fresh[place]));
+      const place = gone.findIndex((source) => namedBy(source).some((one) => one.id === id));
+      const [heir] = namedBy(sourceCalled(canvas, fresh[place]));
       return heir ? promptMarker(heir.id) : token;
     });
   }
@@ -240,10 +257,6 @@ export function keepUnnamed(node: CanvasNode) {
     viaPrompt && named.includes(one.id) ? { ...one, viaPrompt } : one,
   );
 }
-
-/** Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
-const isPlanned = (node: CanvasNode): node is LongNode =>
-  isLongShot(node) && node.longform.rawPrompt !== undefined;
 
 /** Photos that an agent has seen on a card leave it when they are not among those that it gives, nor in the words. */
 export function leavePhotos(node: CanvasNode, seen: string[], ids: unknown[]) {
