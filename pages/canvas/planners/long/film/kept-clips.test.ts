@@ -98,8 +98,10 @@ test("a clip that a new plan keeps has the photos that its user has put on its c
   const [clip] = shots();
   const lead = canvas.state.nodes.find(({ longfilmAnchor }) => longfilmAnchor)!;
   const cake = canvas.addNode("image", { title: "蛋糕", src: "cake.png", status: "ready" })!;
+  const vase = canvas.addNode("image", { title: "花瓶", src: "vase.png", status: "ready" })!;
   const own = [{ ...photosOf("门.jpg")[0], id: "reference-1-a" }, referenceTo(cake)];
   edit(canvas, () => {
+    canvas.state.edges.push({ id: "wire", from: vase.id, to: clip.id });
     noteLastSeen(canvas, new Set([lead.id]));
     removeNodes(canvas, [lead]);
     clip.references.push(...own);
@@ -107,6 +109,7 @@ test("a clip that a new plan keeps has the photos that its user has put on its c
   });
   const [kept] = shots(await lay(speaks("甲", "乙"), { replacesGroupId: group.id }));
   expect([kept.src, kept.references.map(({ id }) => id)]).toEqual([clip.src, own.map(({ id }) => id)]);
+  expect(canvas.referenceImagesFor(kept).map(({ src }) => src)).toContain("vase.png");
 });
 
 test("the table of a new plan tells what its finished clips show; words that are changed there are filmed", async () => {

@@ -18,14 +18,15 @@ import { isNarrator, spokenLine } from "../../../../../common/prompts/turns";
 import { longformClock } from "../../../../../common/seconds";
 import type { Canvas } from "../../../core/canvas";
 import { timeMark } from "../../../core/lookups";
-import type { CanvasNode, Reference } from "../../../core/types";
+import type { CanvasEdge, CanvasNode, Reference } from "../../../core/types";
 import { shortTitle } from "../../../video-tools/jobs";
 import { holdSource } from "../../group-work";
-import { layGroup, layNode, shotShape } from "../../laying";
+import { layEdge, layGroup, layNode, shotShape } from "../../laying";
 import { isShotReady } from "../../shot-runs";
 import { arrangeStoryboard, clipFit } from "../grid";
 import {
   frameTitle,
+  isFilmCard,
   type LongNode,
   longfilmAnchorNode,
   longformFrameRows,
@@ -244,6 +245,15 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
   return { ...film, shots: shots.map(own) };
 }
 
+/** The user's own photos that were connected to a clip feed it as before. */
+function keepWires(canvas: Canvas, wires: CanvasEdge[], old: CanvasNode | undefined, shot: CanvasNode) {
+  for (const { from, to, lineage } of wires) {
+    const photo = to === old?.id && !lineage ? canvas.nodeById(from) : undefined;
+    const isPhoto = photo?.type === "image" || photo?.type === "subject";
+    if (isPhoto && !isFilmCard(photo)) layEdge(canvas, photo, shot);
+  }
+}
+
 export const buildLongfilmStoryboard = (
   canvas: Canvas,
   confirmed: PlannedFilm,
@@ -277,12 +287,14 @@ export const buildLongfilmStoryboard = (
       const made = old ? longformFrameRows(canvas, old).filter(({ video }) => isShotReady(video)).length : 0;
       const oldLead = old && longfilmAnchorNode(canvas, old);
       const known: TakenOver = kept ? takeOver(canvas, kept, group, film) : { sounds: [] };
+      const { edges: wires } = canvas.state;
       if (old) removeLongformGroupDeep(canvas, old);
       if (master) master.longfilmNarration = { groupId: group.id, read: wordsRead(master) };
 
       if (known.scene) group.longform.place = old?.longform.place;
       const { rows, shared } = layShots(canvas, group, film, followed, known);
       const reused = reuseClips(canvas, rows, clips, film, oldLead, longfilmAnchorNode(canvas, group));
+      for (const [at, { shot }] of rows.entries()) keepWires(canvas, wires, clips[at]?.video, shot);
       // Whoever has taken a place on a clip's card is still there, and the film's text does not know.
       for (const [at, { shot }] of rows.entries())
         if (clips[at] && shot.longform.characters?.join() !== film.shots[at].characters?.join())
