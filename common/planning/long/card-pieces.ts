@@ -43,8 +43,8 @@ interface Film {
   people?: string[];
   /** The card of the lead, where that is drawn. */
   leadId?: string;
-  /** No planner has written it, in whatever words it is. */
-  isUnplanned?: boolean;
+  /** In whatever words that is. */
+  staysAsWritten?: boolean;
 }
 
 const hasFields = (text: string) =>
@@ -177,7 +177,7 @@ export function openingOf(
 export function piecesOnCard(
   prompt: string,
   record: LongVideoShotRecord,
-  { turns = [], people = [], leadId = "", isUnplanned = false }: Film,
+  { turns = [], people = [], leadId = "", staysAsWritten = false }: Film,
 ): CardPieces {
   const { looks = "", dialogue = "" } = record;
   const isAmong = record.shown?.among !== undefined;
@@ -186,7 +186,7 @@ export function piecesOnCard(
   const written = record.written || prompt;
   const hasGotFields = hasFields(prompt) && !hasFields(written);
   const isOwn =
-    isUnplanned ||
+    staysAsWritten ||
     !record.written ||
     (isLaidOut(prompt) && ((record.structured && !isAmong) || hasGotFields));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);

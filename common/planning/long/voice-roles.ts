@@ -161,7 +161,7 @@ export function sharedPictures(prompts: string[]): Titled[] {
     const all = [...new Set(own.map(({ words }) => words))];
     const people = all.filter((one) => !all.some((other) => other !== one && standsAlone(one, other)));
     if (people.length < 2) return [];
-    const clips = [...new Set(own.map(({ prompt }) => prompt))].map((prompt) => ({
+    const clips = prompts.map((prompt) => ({
       speaking: extractVoiceLockRolesFromPrompt(prompt, [{ id, people }]).map(({ name }) => name),
       defined: own.flatMap((one) => (one.prompt === prompt ? (personOn({ people }, one.words) ?? []) : [])),
       told: findNames(withoutQuoted(prompt), people).map(({ name }) => name),

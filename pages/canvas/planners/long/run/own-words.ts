@@ -25,6 +25,7 @@ import {
   turnsIn,
 } from "../group";
 import { photosNamed, recast, sharePhotos, takeOffPhotos } from "./recast";
+import { picturesShared } from "./speakers";
 
 /*
  * The card of a shot holds what the planner has written for its people, their looks, what happens and what they say; its user
@@ -67,8 +68,8 @@ export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardP
     people: [...people, ...people.flatMap((name) => inPlaceOf(name, record.written ?? "", prompt))],
     // Of the user's own photo the prompt speaks in their words.
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
-    // Agents lay the clips of their films as they are written.
-    isUnplanned: Boolean(shot.segment_group) && !group.longform.plan,
+    // Compiled anew, a clip of a couple's would tell of one person on their photo.
+    staysAsWritten: !group.longform.plan && picturesShared(canvas, group).length > 0,
   });
 }
 

@@ -25,7 +25,7 @@ export const LEAD = "主角";
 
 let shared = { by: "", pictures: sharedPictures([]) };
 /** All prompts of a film tell of these, and each of its shots asks. */
-function picturesShared(canvas: Canvas, group: LongNode) {
+export function picturesShared(canvas: Canvas, group: LongNode) {
   if (namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return [];
   const prompts = longformShots(canvas, group).map(({ prompt = "" }) => prompt);
   const by = prompts.join("\0");

@@ -634,20 +634,43 @@ test.each([true, false])(
   },
 );
 
-test("a clip of an agent's film that its user tells in plain words is sent so, with the voice of who speaks there", async () => {
-  const film = await filmOfPhoto(
+test.each([
+  [
+    "of a couple",
     [
       ["新郎", "新娘"],
       ["新娘", "新郎"],
       ["新郎", "新娘"],
     ],
-    true,
-  );
-  const { canvas, clips, films, voicesOf } = film;
-  const [, , { id }] = clips();
-  const prompt = "雨里，新娘对新郎说：「下雨了，快走吧」";
-  canvas.nodeById(id)!.prompt = prompt;
+    ["新娘"],
+  ],
+  [
+    "of a couple, the only one in which the other one speaks,",
+    [
+      ["新郎", "新娘"],
+      ["新娘", "新郎"],
+    ],
+    [],
+  ],
+])(
+  "a clip %s on one photo that its user tells in plain words is sent so, with the voice of who speaks there",
+  async (_, clips, voices) => {
+    const film = await filmOfPhoto(clips, true);
+    const { id } = film.clips().at(-1)!;
+    const prompt = "雨里，新娘对新郎说：「下雨了，快走吧」";
+    film.canvas.nodeById(id)!.prompt = prompt;
+    await order(film, id);
+    expect(film.films().at(-1)!.prompt).toMatch(new RegExp(`^${prompt}\\n如有台词`));
+    expect([film.clips().at(-1)!.prompt, film.voicesOf(film.clips().at(-1)!)]).toEqual([prompt, voices]);
+  },
+);
+
+test("a clip of an agent's film that its user tells in plain words keeps the face and the voice of the one on its photo", async () => {
+  const film = await filmOfPhoto([["女孩"], ["女孩"]], false);
+  const { id } = film.clips()[1]!;
+  film.canvas.nodeById(id)!.prompt = "雨里，她回头说：「下雨了，快走吧」";
   await order(film, id);
-  expect(films().at(-1)!.prompt).toMatch(new RegExp(`^${prompt}\\n如有台词`));
-  expect([clips()[2]!.prompt, voicesOf(clips()[2]!)]).toEqual([prompt, ["新娘"]]);
+  expect(film.films().at(-1)!.prompt).toMatch(
+    /来自 @图1 的主体形象参考.*来自 @音1 的角色音色.*雨里，她回头说/s,
+  );
 });
