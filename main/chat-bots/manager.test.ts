@@ -248,6 +248,42 @@ test.each([
   expect(control.botSent().map(({ text, file }) => text ?? file?.bytes)).toEqual(["画好了", ...bytes]);
 });
 
+test.each([
+  ["its clips come in its place", [], [9, 27, 27]],
+  ["only what was edited from it comes", ["marked"], [9, 18]],
+])("of a film that was joined and deleted again %s", async (_, edited, bytes) => {
+  const { control, runTask, bindWeixin, sent, settled, make, mediaDir } = await startBots();
+  await bindWeixin();
+  runTask.mockImplementationOnce(async ({ runId }) => {
+    for (const name of ["one", "two", ...edited]) make(runId!, name);
+    const files = {
+      cover: "cover.png",
+      joined: "joined.mp4",
+      ...(edited.length > 0 && { marked: "marked.mp4" }),
+    };
+    const sizes: Record<string, number> = { cover: 9, joined: 12, marked: 18 };
+    for (const [name, file] of Object.entries(files))
+      writeFileSync(join(mediaDir, file), "x".repeat(sizes[name]!));
+    return summary({
+      reply: "好了",
+      workspace: "海报",
+      toolCalls: [
+        ...filmed("one", "two"),
+        { ok: true, tool: "video_stitch_clips", node_id: "joined", from: ["one", "two"] } as ToolCallRecord,
+        { ok: true, tool: "video_edit_local", node_id: "marked", from: ["joined"] } as ToolCallRecord,
+        { ok: true, tool: "canvas_graph_op", node_id: null, deletedIds: ["joined"] } as ToolCallRecord,
+      ],
+      generatedMedia: Object.entries(files).map(
+        ([nodeId, file]) => ({ nodeId, path: join(mediaDir, file) }) as GeneratedMedia,
+      ),
+    });
+  });
+  control.botSay({ channel: "weixin", text: "拍两段，再做张封面" });
+  await sent(1 + bytes.length);
+  await settled();
+  expect(control.botSent().map(({ text, file }) => text ?? file?.bytes)).toEqual(["好了", ...bytes]);
+});
+
 test("the next message is answered while a speech is still being made", async () => {
   const { control, runTask, bindWeixin, sent, settled, make, whileBusy } = await startBots();
   await bindWeixin();

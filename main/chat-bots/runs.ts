@@ -227,15 +227,17 @@ export function createChatRuns(
     ),
   ];
 
-  /** Without those that the run has joined or edited: what came of them is sent. */
-  function filmsOf(result: AgentRunSummary): string[] {
+  /** Without those that the run has joined or edited: what came of them is sent, if it is left. */
+  function filmsOf(result: AgentRunSummary, isLeft: (id: string) => boolean): string[] {
     const works = result.generatedMedia.flatMap(({ nodeId, path, url }) =>
-      classifyFileKind(path || url) === "video" ? nodeId : [],
+      isLeft(nodeId) && classifyFileKind(path || url) === "video" ? nodeId : [],
     );
-    const used = result.toolCalls.flatMap(({ node_id, from = [] }) =>
-      works.includes(node_id ?? "") ? from : [],
-    );
-    return orderedBy("submit_video_node", result).filter((id) => !used.includes(id));
+    const madeFrom = (ids: string[]) =>
+      result.toolCalls.flatMap(({ node_id, from = [] }) => (ids.includes(node_id ?? "") ? from : []));
+    const used = new Set(madeFrom(works));
+    // What was joined, marked and then deleted has come of its clips all the same.
+    for (const id of used) if (!isLeft(id)) for (const source of madeFrom([id])) used.add(source);
+    return orderedBy("submit_video_node", result).filter((id) => isLeft(id) && !used.has(id));
   }
 
   /** An undo may have brought some of what a run has deleted back. */
@@ -252,16 +254,17 @@ export function createChatRuns(
    * it was only not to stay on the canvas.
    */
   async function workOf(order: Order, result: AgentRunSummary) {
-    const media = result.generatedMedia;
-    const [speeches, films] = [orderedBy("generate_audio", result), filmsOf(result)];
     const deleted = await deletedBy(order, result);
-    const isLeft = (id: string) => !deleted.includes(id);
-    const left = {
-      media: media.filter(({ nodeId }) => isLeft(nodeId)),
-      coming: { speeches: speeches.filter(isLeft), films: films.filter(isLeft) },
-    };
+    const worksOf = (isLeft: (id: string) => boolean) => ({
+      media: result.generatedMedia.filter(({ nodeId }) => isLeft(nodeId)),
+      coming: {
+        speeches: orderedBy("generate_audio", result).filter(isLeft),
+        films: filmsOf(result, isLeft),
+      },
+    });
+    const left = worksOf((id) => !deleted.includes(id));
     const isEmpty = left.media.length + left.coming.speeches.length + left.coming.films.length === 0;
-    return isEmpty ? { media, coming: { speeches, films } } : left;
+    return isEmpty ? worksOf(() => true) : left;
   }
 
   /** What a reply leaves to the project; the next message may ask for just that. */
