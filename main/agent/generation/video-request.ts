@@ -126,9 +126,11 @@ export function takeFor(node: Partial<NodeView>, args: Wishes, model: string) {
   return { ratio, resolution, longest, seconds: Math.min(longest, Math.max(4, wanted)) };
 }
 
-/** Why the film is shorter than its node says; empty when it is not. */
+/** Why the film is shorter than its node was to be; empty when it is not. */
 function shortened(node: NodeView, seconds: number, longest: number): string {
-  const wanted = Math.round(node.seconds ?? 0);
+  // The card of an agent's clip in a group tells no more seconds than its model can make.
+  const whole = node.segment_group && seconds === longest && node.span;
+  const wanted = Math.round(whole || node.seconds || 0);
   if (wanted <= seconds) return "";
   if (seconds < longest) return `节点要 ${wanted} 秒，时长按参考视频收到 ${seconds} 秒`;
   return `节点要 ${wanted} 秒，它的模型按现在的设置一次最多生成 ${longest} 秒，成片只有 ${longest} 秒`;
@@ -153,10 +155,10 @@ interface Prepared {
 }
 
 /** Why a film that its model cannot make in one piece is not bought as its beginning; empty when it can. */
-export function whyInParts({ node, request, notice, isCut }: { node: NodeView } & Prepared): string {
+export function whyInParts({ request, notice, isCut }: Prepared): string {
   if (!isCut) return "";
   const { seconds: longest } = request;
-  return `没有提交，也没有扣费：${notice}。要做满 ${node.seconds} 秒，就把内容分成几段：每段用 generate_video 另建一个视频节点，不超过 ${longest} 秒，segment_group 写同一个新名字，segment_index 写第几段；都建好后在同一步里一起提交，全部出片后用 video_stitch_clips 拼成一部。这个节点是你这次建的，就先删掉它。用户只要 ${longest} 秒的，写 seconds: ${longest} 再提交`;
+  return `没有提交，也没有扣费：${notice}。要做满，就把内容分成几段：每段用 generate_video 另建一个视频节点，不超过 ${longest} 秒，画幅和参考素材照这个节点，segment_group 写同一个新名字，segment_index 写第几段；都建好后在同一步里一起提交，全部出片后用 video_stitch_clips 拼成一部。这个节点是你这次建的，就先删掉它。用户只要 ${longest} 秒的，写 seconds: ${longest} 再提交`;
 }
 
 /** The gateway request for a node: what its card would send, and over it what the call names. */

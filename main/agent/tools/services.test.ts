@@ -202,7 +202,13 @@ it.each<[string, object, object, string | undefined]>([
 );
 
 it.each<[string, object, object, string]>([
-  ["of two minutes is made in parts, and not bought as its beginning", {}, {}, "要做满 120 秒"],
+  ["of two minutes is made in parts, and not bought as its beginning", {}, {}, "要 120 秒"],
+  [
+    "is no shorter in a group of its film's name",
+    { seconds: 15, span: 120, segment_group: "樱花镇" },
+    {},
+    "要 120 秒",
+  ],
   ["is bought as its beginning by whoever names that length", {}, { seconds: 15 }, ""],
   ["that its model makes in one piece is bought", { seconds: 15 }, {}, ""],
   ["that is a long film's own shot is bought as long as it can be", { span: 15 }, {}, ""],

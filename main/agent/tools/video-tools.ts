@@ -297,8 +297,9 @@ export const videoTools = [
       if ("error" in prepared) return prepared.error;
       const { node } = prepared;
       const busy = (await whyBusy(node, context.canvas)) || (await context.generation.whyOwed(prepared));
-      // A long film's own shots are laid as long as their model makes them.
-      const cut = args.seconds || node.span ? "" : whyInParts(prepared);
+      // The canvas has planned a long film's own shots. The clips that an agent groups have a span, too.
+      const isPlanned = node.span && !node.segment_group;
+      const cut = args.seconds || isPlanned ? "" : whyInParts(prepared);
       return busy || cut || context.generation.whyNoFilm(prepared.request);
     },
     async orderedFilm(args, context) {
