@@ -150,12 +150,12 @@ export interface Writer {
 const linesIn = ({ columns = [], rows = [] }: CanvasNode, among = rows) =>
   among.flatMap((row) => linesOfCell(row[columnOfLines(columns)]));
 
-/** Of a storyboard, the shots that a clip tells; those without a number may be any clip's. */
-const shotsTold = (canvas: Canvas, table: CanvasNode, clip: CanvasNode) =>
-  [numbersIn(canvas, table).numberOf(clip), 0].map((number) => rowsOfClip(table.rows ?? [], number)) as [
-    string[][],
-    string[][],
-  ];
+/** A clip's shots in its storyboard, and those without a number, which may be any clip's; with the lines of both. */
+function shotsTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode) {
+  const shotsOf = (number: number) => rowsOfClip(table.rows ?? [], number);
+  const [shots, open] = [shotsOf(numbersIn(canvas, table).numberOf(clip)), shotsOf(0)];
+  return { shots, open, lines: linesIn(table, [...shots, ...open]) };
+}
 
 const isSaidIn = ({ prompt }: CanvasNode) => {
   const words = normalizeDialogueForMatch(prompt);
@@ -165,15 +165,12 @@ const isSaidIn = ({ prompt }: CanvasNode) => {
 /** `isAny`: also of shots without a number. */
 function noteTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode, isAny = true) {
   const { columns = [], filmed } = table;
-  const [shots, open] = shotsTold(canvas, table, clip);
+  const { shots, open, lines } = shotsTold(canvas, table, clip);
   const { segment_index = 0 } = clip;
   if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: renumbered(shots, () => segment_index) };
   if (isAny && open.length > 0)
     table.filmed = { ...filmed, rows: [...open, ...(filmed?.rows ?? []).filter(extractRowClipNumber)] };
-  if (columnOfLines(columns) >= 0)
-    clip.dialogue = linesIn(table, [...shots, ...open])
-      .filter(isSaidIn(clip))
-      .join("\n");
+  if (columnOfLines(columns) >= 0) clip.dialogue = lines.filter(isSaidIn(clip)).join("\n");
 }
 
 /**
@@ -187,8 +184,7 @@ export function noteChange(canvas: Canvas, table: CanvasNode, { run }: Writer) {
   return () => {
     const behind = shotsBehind(canvas, table);
     for (const clip of inStep.filter((one) => behind([one]).length > 0)) {
-      const lines = linesIn(table, shotsTold(canvas, table, clip).flat());
-      const fresh = lines.filter((line) => !known.includes(line));
+      const fresh = shotsTold(canvas, table, clip).lines.filter((line) => !known.includes(line));
       // Whoever has rewritten it first may still have a new line to write there.
       if (clip.filmed?.inRun === run && fresh.every(isSaidIn(clip))) noteTold(canvas, table, clip);
       clip.filmed = { ...clip.filmed, inRun: run };
