@@ -24,7 +24,7 @@ import {
   peopleSeen,
   turnsIn,
 } from "../group";
-import { photosNamed, recast, sharePhotos, takeOffPhotos } from "./recast";
+import { photosAtFirst, recast, sharePhotos, takeOffPhotos } from "./recast";
 import { picturesShared } from "./speakers";
 
 /*
@@ -124,9 +124,11 @@ function retellFrame(
   const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
   const mark = frame?.longfilmFrame;
   const told = mark?.told ?? { people: had.people, looks: was, text: shownBefore };
-  const [hadPhotos, hasPhotos] = [before, shot.longform].map(photosNamed);
-  const still = [...(characters ?? []), ...has.told, ...hasPhotos];
-  const shownFromStart = hasPhotos.filter((id) => !shot.longform.later?.includes(id));
+  const toldFirst = told.people.map((name) => had.told[had.people.indexOf(name)]);
+  const left = before.characters?.filter((name) => !characters?.includes(name)) ?? [];
+  // Whoever came only later may go again.
+  const isToldOf = (name: string) => !mark?.told || `${told.people} ${told.text}`.includes(name);
+  const [hadPhotos, hasPhotos] = [before, shot.longform].map((one) => photosAtFirst(one).sort().join());
   const hasOthers = characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
   // Nobody is asked about a line: whoever came only later still does.
   const isOnlyLine = start === undefined && mark?.told && !hasOthers && shownNow === shownBefore;
@@ -137,8 +139,9 @@ function retellFrame(
     !mark.isTailBridge &&
     mark.begins === undefined &&
     was === is &&
-    [...(before.characters ?? []), ...had.told, ...hadPhotos].every((one) => still.includes(one)) &&
-    shownFromStart.every((id) => hadPhotos.includes(id));
+    !left.some(isToldOf) &&
+    toldFirst.every((name) => has.told.includes(name)) &&
+    hadPhotos === hasPhotos;
   const isRecast = hasOthers || (!isSameStart && told.people.join() !== had.people.join());
   const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;
   if (frame && mark) {

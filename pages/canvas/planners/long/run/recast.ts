@@ -108,6 +108,11 @@ export function recast(
 export const photosNamed = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
   promptMarkers([rawPrompt, looks, style, dialogue].join("\n")).map(({ refId }) => refId);
 
+/** A cake that is brought in at the end is for the clip alone. */
+export const photosAtFirst = (longform: LongNode["longform"]) => [
+  ...new Set(photosNamed(longform).filter((id) => !longform.later?.includes(id))),
+];
+
 const peopleOn = (group: LongNode, { id, src = "", title }: CanvasNode) =>
   shownOn({ id, src, title }, namesOf(group), group.longform.storyBible?.materials).people;
 
@@ -124,9 +129,7 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
     canvas.state.edges.flatMap(
       ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
     );
-  // A cake that is brought in at the end is for the clip alone.
-  const { later = [] } = shot.longform;
-  const named = photosNamed(shot.longform).filter((id) => !later.includes(id));
+  const named = photosAtFirst(shot.longform);
   // Nor does a first frame show whoever only comes in later.
   const { people: first } = frame.longfilmFrame?.told ?? {};
   const comesLater = (photo: CanvasNode) => {

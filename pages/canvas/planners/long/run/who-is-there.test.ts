@@ -300,6 +300,14 @@ test.each([[], ["林夏.png", "老周.png"]])(
     expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
     change("下雨了", "天晴了");
     expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
+    for (const [who, other] of [
+      ["老周", "店员"],
+      ["店员", "老周"],
+    ]) {
+      answers.push(reads(["林夏", other], {}, false));
+      change(`${who}端茶`, `${other}端茶`);
+      expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
+    }
     answers.push(reads(["林夏", "老周"], {}, true));
     change("林夏看报", "深夜，林夏看报");
     expect(await ways.alone()).toContain("开头还是原来的");
