@@ -12,7 +12,6 @@ import {
   extractRowClipNumber,
   filmedRows,
   numbersByRows,
-  renumbered,
   rowsOfClip,
   storyboardChanges,
 } from "../../../../../common/planning/storyboard-rows";
@@ -166,8 +165,7 @@ const isSaidIn = ({ prompt }: CanvasNode) => {
 function noteTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode, isAny = true) {
   const { columns = [], filmed } = table;
   const { shots, open, lines } = shotsTold(canvas, table, clip);
-  const { segment_index = 0 } = clip;
-  if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: renumbered(shots, () => segment_index) };
+  if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: shots };
   if (isAny && open.length > 0)
     table.filmed = { ...filmed, rows: [...open, ...(filmed?.rows ?? []).filter(extractRowClipNumber)] };
   if (columnOfLines(columns) >= 0) clip.dialogue = lines.filter(isSaidIn(clip)).join("\n");
