@@ -1,4 +1,4 @@
-import { findNames, standsAlone, withoutQuoted } from "../../names-in-text";
+import { findNames, standsAlone } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
@@ -164,7 +164,7 @@ export function sharedPictures(prompts: string[]): Titled[] {
     const clips = prompts.map((prompt) => ({
       speaking: extractVoiceLockRolesFromPrompt(prompt, [{ id, people }]).map(({ name }) => name),
       defined: own.flatMap((one) => (one.prompt === prompt ? (personOn({ people }, one.words) ?? []) : [])),
-      told: findNames(withoutQuoted(prompt), people).map(({ name }) => name),
+      told: findNames(prompt, people).map(({ name }) => name),
     }));
     const speaks = (one: string) => clips.some(({ speaking }) => speaking.includes(one));
     const meets = (one: string, other: string) =>
@@ -230,11 +230,14 @@ export function extractVoiceLockRolesFromPrompt(
 /** The prompt with the voices on their people's lines; the same when nobody is found, or it would get too long. */
 export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], maxChars: number): string {
   const locked: { name: string; marker: string }[] = [];
-  const write = (lines: string[], among = voices, isDefinition = (_: string) => true) => {
-    for (const { audioId, name, rawAlias, refNodeId } of among) {
+  const { isPlain } = definitionsIn(prompt);
+  // In plain words one voice needs no name, but a couple's two do.
+  const named = isPlain ? voices.filter(({ sharesPicture }) => sharesPicture) : voices;
+  const isThing = (line: string) => NO_PERSON.test(line) || (isPlain && !DEFINITION.test(line));
+  const write = (lines: string[]) => {
+    for (const { audioId, name, rawAlias, refNodeId } of named) {
       const marker = promptMarker(audioId);
       const names = [isNumberedRole(name) ? "" : name, rawAlias ?? ""].filter(Boolean);
-      const isThing = (line: string) => NO_PERSON.test(line) || !isDefinition(line);
       const at = speakerLine(lines, { names, refNodeId }, isThing);
       // Not everybody who speaks is defined.
       if ((at < 0 && isNumberedRole(name)) || prompt.includes(marker)) continue;
@@ -243,13 +246,10 @@ export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], 
     }
     return lines;
   };
-  // In plain words one voice needs no name, but a couple's two do.
-  const inPlainWords = () => {
-    const couple = voices.filter(({ sharesPicture }) => sharesPicture);
-    return write(prompt.split("\n"), couple, (line) => DEFINITION.test(line)).join("\n");
-  };
-  const defined = withEntries(prompt, "subject_definitions", (lines) => write(lines)) ?? inPlainWords();
-  if (locked.length === 0) return prompt;
+  const defined = isPlain
+    ? write(prompt.split("\n")).join("\n")
+    : withEntries(prompt, "subject_definitions", write);
+  if (!defined || locked.length === 0) return prompt;
 
   const first = lastTagNumber(prompt, "Audio") + 1;
   const retained = locked.map(
