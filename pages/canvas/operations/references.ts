@@ -31,16 +31,17 @@ type Source = Pick<CanvasNode, "id" | "type" | "members"> & { photo?: string };
 
 /** Those that a node has itself. Behind a film's copy of a photo stands its card, as long as there is one. */
 function ownSources({ nodeById, referenceImagesFor }: Canvas, node: CanvasNode): Source[] {
-  const isPicture = node.type === "image";
-  const sent = node.references?.length && !node.plevikShot ? referenceImagesFor(node) : [];
+  if (node.plevikShot) return [];
+  const isSent = (id: string) => referenceImagesFor(node).some((picture) => picture.id === id);
   return (node.references ?? []).flatMap((one): Source[] => {
     const { id, of = "", subjectId = of, kind = "image", name, viaPrompt } = one;
-    const source = node.plevikShot ? undefined : nodeById(id);
+    const source = nodeById(id);
     if (source?.type === kind) return [source];
     const card = nodeById(subjectId);
-    if (card) return isPicture ? [card] : [];
-    const isPhoto = isOwnPhoto(one) && !viaPrompt && sent.some((picture) => picture.id === id);
-    return isPhoto ? [{ id, type: "image", photo: name || "参考图" }] : [];
+    if (card) return node.type === "image" ? [card] : [];
+    return isOwnPhoto(one) && !viaPrompt && isSent(id)
+      ? [{ id, type: "image", photo: name || "参考图" }]
+      : [];
   });
 }
 
@@ -141,32 +142,17 @@ export function photoCalled({ state, scene }: Canvas, id: unknown): Reference | 
   return photo.src && shown.every(({ src }) => src === photo.src) ? photo : undefined;
 }
 
-/**
- * The card to connect where an agent names a photo of a film by its copy. One without a card goes on the target itself, and
- * is told by its own id.
- */
-function takePhoto(canvas: Canvas, target: CanvasNode, id: string): string {
-  const photo = photoCalled(canvas, id);
-  const isHeld = target.references?.some((one) => one.id === id);
-  if (!photo || isHeld) return "";
-  const card = canvas.nodeById(photo.of);
-  if (card?.type === "image") return card.id;
-  if (target.type !== "image" && target.type !== "video") return "";
-  target.references = [...(target.references ?? []), photo];
-  return id;
+/** What an agent means by an id: a card, also by the copy that a film has of its picture, or a photo that has none. */
+function sourceCalled(canvas: Canvas, node: CanvasNode, id: unknown): CanvasNode | Reference | undefined {
+  const own = node.references?.find((one) => one.id === id && isOwnPhoto(one));
+  const photo = own ?? photoCalled(canvas, id);
+  return canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of) ?? photo;
 }
-
-/** What an agent connects by an id: a card, or a photo that has none. */
-const sourceCalled = (canvas: Canvas, id: unknown) =>
-  canvas.nodeById(String(id)) ?? canvas.nodeById(photoCalled(canvas, id)?.of) ?? photoCalled(canvas, id);
 
 /** By these a node sorts the pictures that an agent has named. */
 const keysOf = (canvas: Canvas, node: CanvasNode, ids: unknown[]): string[] =>
   ids
-    .flatMap((id) => {
-      const own = node.references?.find((one) => one.id === id && isOwnPhoto(one));
-      return own ?? namedBy(sourceCalled(canvas, id));
-    })
+    .flatMap((id) => namedBy(sourceCalled(canvas, node, id)))
     .map((picture) => videoRefKey({ id: onCard(node, picture).id }));
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
@@ -189,11 +175,16 @@ export function attachReferenceEdges(
   const before = isCounted && !replace ? canvas.referenceImagesFor(target).map(videoRefKey) : [];
   const linked: string[] = [];
   for (const id of given) {
-    const from = canvas.nodeById(id) ? id : takePhoto(canvas, target, id);
+    const isHeld = !canvas.nodeById(id) && target.references?.some((one) => one.id === id);
+    const source = isHeld ? undefined : sourceCalled(canvas, target, id);
+    const from = String(source?.id ?? "");
     const isThere = state.edges.some((edge) => String(edge.from) === from && String(edge.to) === target.id);
-    if (!from || from === target.id || isThere) continue;
+    if (!source || from === target.id || isThere) continue;
     linked.push(from);
-    if (!canvas.nodeById(from)) continue;
+    if (!("type" in source)) {
+      target.references = [...(target.references ?? []), source];
+      continue;
+    }
     const chance = Math.random().toString(36).slice(2, 5);
     state.edges.push({ id: `edge-${timeMark()}-${linked.length}-${chance}`, from, to: target.id });
   }
@@ -237,7 +228,7 @@ export function leaveSources(
   if (target.prompt && gone.length <= fresh.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
       const place = gone.findIndex((source) => namedBy(source).some((one) => one.id === id));
-      const [heir] = namedBy(sourceCalled(canvas, fresh[place]));
+      const [heir] = namedBy(sourceCalled(canvas, target, fresh[place]));
       return heir ? promptMarker(heir.id) : token;
     });
   }
