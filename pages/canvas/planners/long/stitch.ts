@@ -103,22 +103,21 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
 }
 
 /** What a film is joined from: its clips, their lengths, the narration and the music. */
-function partsNow(canvas: Canvas, group: LongNode, hasMusic = true): string {
+function partsNow(canvas: Canvas, group: LongNode): string {
   const clips = longformShots(canvas, group).map((shot) => [shot.src, spanOf(shot)]);
   const isNarrated = audioSourceOf(group.longform) === "narration";
   const { bgmUrl, bgmVolume, bgmDucking } = musicOf(group.longform);
   return JSON.stringify([
     clips,
     (isNarrated && longfilmNarrationNode(canvas, group)?.src) || "",
-    ...(hasMusic ? [bgmUrl && [bgmUrl, bgmVolume, bgmDucking]] : []),
+    bgmUrl && [bgmUrl, bgmVolume, bgmDucking],
   ]);
 }
 
-/** Whether another film would be joined now. Of older ones nobody noted the music, or any parts. */
+/** Whether another film would be joined now. Nobody noted the parts of older ones, or all of them but the music. */
 export function isOldFilm(canvas: Canvas, group: LongNode): boolean {
   const { parts } = longformMasterOf(canvas, group)?.longformMaster ?? {};
-  const now = [true, false].map((hasMusic) => partsNow(canvas, group, hasMusic));
-  return parts !== undefined && !now.includes(parts);
+  return parts !== undefined && !partsNow(canvas, group).startsWith(parts.slice(0, -1));
 }
 
 function longformReview(canvas: Canvas, group: LongNode, result: Partial<Stitched>) {
