@@ -44,20 +44,16 @@ export async function listeningFor(
   return spoken.size * ((await estimateCredits(tool, {}, context)) ?? 0);
 }
 
-const NEXT_MESSAGE = "再发一条消息接着做：每条消息的积分分开算";
-/** Whether the next message could pay for it. */
-const fitsAlone = ({ limit }: Run, { estimate }: PreparedCall) =>
-  estimate !== null && estimate <= limit.maxCredits;
-
-/** On the phone nobody sees where the limit is set. */
-const chatLimit = (run: Run, call: PreparedCall) =>
-  fitsAlone(run, call) ? `${CHAT_LIMIT}，或者${NEXT_MESSAGE}` : CHAT_LIMIT;
-
-/** How its user can have what this run cannot pay for any more; a scheduled task gets no further message. */
-function wayOn(run: Run, call: PreparedCall): string {
-  const { channelContext, unattended } = run.input;
-  if (channelContext) return `。还要做的话，请用户调高${chatLimit(run, call)}`;
-  return !unattended && fitsAlone(run, call) ? `。还要做的话，请用户${NEXT_MESSAGE}` : "";
+/** How its user can have what this run cannot pay for any more. A scheduled task gets no further message. */
+function waysOn({ input, limit }: Run, { estimate }: PreparedCall): string {
+  const { channelContext, unattended } = input;
+  const fitsNext = estimate !== null && estimate <= limit.maxCredits && (channelContext || !unattended);
+  // On the phone nobody sees where the limit is set.
+  const ways = [
+    channelContext && `调高${CHAT_LIMIT}`,
+    fitsNext && "再发一条消息接着做：每条消息的积分分开算",
+  ];
+  return ways.filter(Boolean).join("，或者");
 }
 
 /** With nobody there to pay for the rest, a film of several shots is bought whole or not at all. */
@@ -83,8 +79,8 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
   if (submits.length + later.length < 2 || total <= left) return;
   for (const call of submits) {
-    const setting = run.input.channelContext ? chatLimit(run, call) : "这个定时任务的「每次执行的积分上限」";
-    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉；都要的话，请用户调高${setting}`;
+    const ways = waysOn(run, call) || "调高这个定时任务的「每次执行的积分上限」";
+    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉；都要的话，请用户${ways}`;
   }
   // One that waits for another would send the model back to that.
   for (const call of calls)
@@ -111,6 +107,7 @@ export async function planCredits(run: Run, calls: readonly PreparedCall[]) {
       planned += call.estimate;
       continue;
     }
-    call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}${wayOn(run, call)}`;
+    const ways = waysOn(run, call);
+    call.error = `本次会话的计费工具已达到执行上限：需要约 ${hundredths(call.estimate)} 积分，只剩 ${left}${ways && `。还要做的话，请用户${ways}`}`;
   }
 }
