@@ -111,6 +111,8 @@ export interface NodeView {
   late?: LateFilm[];
   /** With that: how many seconds of its film it fills, and why it cannot fill any other number. */
   span?: number;
+  /** With that: how many it was given since it was made. */
+  nextSpan?: number;
   lengthLock?: string;
   /** With that: why it must not be sent as it is. */
   whyHeld?: string;

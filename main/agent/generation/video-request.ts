@@ -129,7 +129,7 @@ export function takeFor(node: Partial<NodeView>, args: Wishes, model: string) {
 /** Why the film is shorter than its node was to be; empty when it is not. */
 function shortened(node: NodeView, seconds: number, longest: number): string {
   // The card of an agent's clip in a group tells no more seconds than its model can make.
-  const whole = node.segment_group && seconds === longest && node.span;
+  const whole = node.segment_group && (node.nextSpan ?? node.span);
   const wanted = Math.round(whole || node.seconds || 0);
   if (wanted <= seconds) return "";
   if (seconds < longest) return `节点要 ${wanted} 秒，时长按参考视频收到 ${seconds} 秒`;

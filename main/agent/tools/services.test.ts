@@ -209,6 +209,12 @@ it.each<[string, object, object, string]>([
     {},
     "要 120 秒",
   ],
+  [
+    "that was made, and is to be shorter, is bought so",
+    { seconds: 15, span: 30, nextSpan: 15, segment_group: "樱花镇" },
+    {},
+    "",
+  ],
   ["is bought as its beginning by whoever names that length", {}, { seconds: 15 }, ""],
   ["that its model makes in one piece is bought", { seconds: 15 }, {}, ""],
   ["that is a long film's own shot is bought as long as it can be", { span: 15 }, {}, ""],

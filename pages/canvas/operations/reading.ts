@@ -142,6 +142,7 @@ export function createReading(
     if (with_video_input && node.type === "video") {
       Object.assign(data, videoInput(canvas, node, args));
       data.span = node.longform?.span;
+      data.nextSpan = node.longform?.nextSpan;
       data.lengthLock = lengthLockOf(canvas, node);
       data.whyHeld =
         outdatedPromptOf(canvas, node) ||
