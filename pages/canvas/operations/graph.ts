@@ -122,9 +122,10 @@ export function installGraphTool(canvas: Canvas) {
     },
 
     undo({ node_id, group_id, title, label, node_ids }) {
-      const wanted = [node_id, group_id, title, label, ...idList(node_ids)]
-        .map((name) => idOf(name).trim())
-        .filter(Boolean);
+      const given = (names: unknown[]) => names.map((name) => idOf(name).trim()).filter(Boolean);
+      const ids = given([node_id, group_id, ...idList(node_ids)]);
+      // Beside an id, a title tells of the same node, and may be that of another deleted one.
+      const wanted = ids.length > 0 ? ids : given([title, label]);
       return wanted.length > 0 ? putBack(wanted) : step(canvas.undo, NOTHING_UNDONE);
     },
     redo: () => step(canvas.redo, "没有重做任何内容"),
@@ -195,8 +196,10 @@ export function installGraphTool(canvas: Canvas) {
       const own = back.filter((node) => frameOf(node) === frame);
       const beside = frame ? others.filter((node) => frameOf(node) === frame) : others;
       if (frame) {
-        // Where their group has been moved meanwhile, they belong there.
-        const { id } = beside.find((node) => then.get(node.id)?.parentId === frame.id) ?? frame;
+        // Where their group has been moved meanwhile, they belong there; one of the others may have been moved alone.
+        const members = beside.filter((node) => then.get(node.id)?.parentId === frame.id);
+        const hasStayed = ({ id, x, y }: CanvasNode) => then.get(id)!.x === x && then.get(id)!.y === y;
+        const { id } = members.find(hasStayed) ?? members[0] ?? frame;
         const [old, present] = [then.get(id)!, now.get(id)!];
         for (const node of own)
           setFields(node, { x: node.x + present.x - old.x, y: node.y + present.y - old.y });

@@ -685,6 +685,14 @@ test("a picture that was deleted comes back alone when it is named, and is seen"
   expect(graph("undo").data).toMatchObject({ changed: [{ id: poster.id }] });
 });
 
+test("of deleted namesakes only the one comes back whose id is told, also beside its title", () => {
+  const [first, second] = [image("海报"), image("海报")];
+  for (const { id } of [first, second]) graph("delete", { node_id: id });
+  const { came_back } = graph("undo", { node_ids: [first.id], title: "海报" }).data;
+  expect(came_back).toEqual([{ id: first.id, title: "海报" }]);
+  expect(graph("undo", { title: "海报" }).data.came_back).toEqual([{ id: second.id, title: "海报" }]);
+});
+
 test("a picture comes back into its group, which has been tidied since, and covers neither its others nor its neighbours", () => {
   const [pot, cup, tray] = ["茶壶", "茶杯", "茶盘"].map((title) => image(title));
   const { node_id: group_id } = graph("group", { node_ids: ids(pot, cup, tray) });
@@ -704,6 +712,13 @@ test("a picture comes back into its group, which has been tidied since, and cove
   for (const one of canvas.state.nodes.filter(belongs)) one.y += 5000;
   graph("undo", { node_id: tray.id });
   expect(boxes()).toEqual(before.map((box) => (belongs(box) ? { ...box, y: box.y + 5000 } : box)));
+
+  // One of the others that was moved alone takes it nowhere.
+  graph("delete", { node_id: tray.id });
+  canvas.pushHistory();
+  canvas.nodeById(pot.id)!.y += 70;
+  graph("undo", { node_id: tray.id });
+  expect(canvas.nodeById(tray.id)!.y).toBe(canvas.nodeById(cup.id)!.y);
 
   graph("delete", { node_id: cup.id });
   tidy();
