@@ -24,9 +24,13 @@ export function followTyping(canvas: Canvas, { attribute, field, write }: TypedF
     if (!typed?.hasAttribute(attribute)) return;
     const text = canvas.nodeById(typed.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId)?.[field];
     if (typeof text !== "string" || asShown(text) === asShown(typed.value)) return;
-    const { selectionStart, selectionEnd, selectionDirection } = typed;
+    const { value: was, selectionStart, selectionEnd, selectionDirection } = typed;
     typed.value = text;
-    typed.setSelectionRange(selectionStart, selectionEnd, selectionDirection);
+    const { value: now } = typed;
+    // The caret stays between its words, also where those before it have changed.
+    const placeOf = (at: number) =>
+      !now.startsWith(was.slice(0, at)) && now.endsWith(was.slice(at)) ? now.length - was.length + at : at;
+    typed.setSelectionRange(placeOf(selectionStart), placeOf(selectionEnd), selectionDirection);
   }
   canvas.hooks.nodesDrawn.add(showRecord);
   canvas.hooks.nodeDrawn.add(showRecord);

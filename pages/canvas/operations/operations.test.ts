@@ -757,8 +757,14 @@ test("who stands in a text that an agent rewrites sees the new one, and goes on 
   const shown = vi.spyOn(field, "setSelectionRange");
   image("别的");
   expect(shown).not.toHaveBeenCalled();
-  run("canvas_update_node", { id: card.id, content: "早市两行" });
-  expect([field.value, field.selectionStart, document.activeElement]).toEqual(["早市两行", 1, field]);
+  for (const [content, caret] of [
+    ["早市两行", 1],
+    ["今天早市两行", 3],
+    ["今天早市两行字", 3],
+  ]) {
+    run("canvas_update_node", { id: card.id, content });
+    expect([field.value, field.selectionStart, document.activeElement]).toEqual([content, caret, field]);
+  }
 });
 
 const POEM = "月光落在窗台\n".repeat(11).trim();
