@@ -127,7 +127,8 @@ function retellFrame(
   const toldFirst = told.people.map((name) => had.told[had.people.indexOf(name)]);
   const left = before.characters?.filter((name) => !characters?.includes(name)) ?? [];
   // Whoever came only later may go again.
-  const isToldOf = (name: string) => !mark?.told || `${told.people} ${told.text}`.includes(name);
+  const isToldOf = (name: string) =>
+    !mark?.told || [...told.people, ...peopleIn(told.text, namesOf(group))].includes(name);
   const [hadPhotos, hasPhotos] = [before, shot.longform].map((one) => photosAtFirst(one).sort().join());
   const hasOthers = characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
   // Nobody is asked about a line: whoever came only later still does.

@@ -322,6 +322,20 @@ test.each([[], ["林夏.png", "老周.png"]])(
   },
 );
 
+test("whoever comes only later may go again, also where somebody who stays is called after them", async () => {
+  const staying = "老周妈妈";
+  const { answers, change, ways } = await filmWith(staying, reads([staying]), "雨天", []);
+  await ways["with its film"]();
+  for (const [who, from, to] of [
+    ["老周", "看报", "看报，老周端茶进来"],
+    ["店员", "，老周端", "，店员端"],
+  ]) {
+    answers.push(reads([staying, who], {}, false));
+    change(from, to);
+    expect(await ways.alone()).toBe("");
+  }
+});
+
 test("a first frame is told which photo is of what it shows, also where its segment begins as before", async () => {
   const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
