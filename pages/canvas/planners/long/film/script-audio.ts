@@ -76,8 +76,8 @@ export function correctedScript(
   const { told } = source;
   const { idea, script: noted } = group.longform;
   // Older films have noted only a hash of their words: whether a pause was typed since is not known.
-  const isCorrected = reading.longfilmNarration?.isAnother && soundOf(heard) !== soundOf(told);
-  const script = noted ?? (isCorrected && idea === ideaOf(source) ? told : heard);
+  const isCorrected = idea === ideaOf(source) && soundOf(heard) !== soundOf(told);
+  const script = noted ?? (isCorrected ? told : heard);
   if (heard === script || soundOf(script) !== soundOf(told)) return undefined;
   return withPauses(heard, script, told);
 }
