@@ -43,7 +43,7 @@ interface Film {
   people?: string[];
   /** The card of the lead, where that is drawn. */
   leadId?: string;
-  /** In whatever words that is. */
+  /** It is sent as it stands, also in plain words. */
   staysAsWritten?: boolean;
 }
 

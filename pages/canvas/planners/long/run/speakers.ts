@@ -33,8 +33,8 @@ export function picturesShared(canvas: Canvas, group: LongNode) {
   return shared.pictures;
 }
 
-/** Of those whom no picture tells apart from somebody else, none is known. */
-export const withOwnPicture = <One extends Partial<Speaker>>(
+/** Two people on one picture are told apart by their words alone. */
+export const withoutSharedPicture = <One extends Partial<Speaker>>(
   canvas: Canvas,
   group: LongNode,
   one: One,
@@ -58,7 +58,7 @@ export const definedPeople = (canvas: Canvas, group: LongNode, shots = longformS
   const cards = namedCards(canvas, group);
   return shots
     .flatMap(({ prompt = "" }) => peopleDefined(prompt, cards))
-    .map((one) => withOwnPicture(canvas, group, one));
+    .map((one) => withoutSharedPicture(canvas, group, one));
 };
 
 export function peopleOf(canvas: Canvas, group: LongNode): string[] {

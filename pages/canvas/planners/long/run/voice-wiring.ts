@@ -28,7 +28,7 @@ import {
   peopleOf,
   rolesOf,
   speakerOf,
-  withOwnPicture,
+  withoutSharedPicture,
 } from "./speakers";
 
 /*
@@ -219,7 +219,7 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: strin
     .filter(isShotReady)
     .sort((a, b) => Number(added.includes(b.id)) - Number(added.includes(a.id)))
     .map((voice) => ({
-      ...withOwnPicture(canvas, group, { ...voice.longfilmVoiceAnchor }),
+      ...withoutSharedPicture(canvas, group, { ...voice.longfilmVoiceAnchor }),
       audioId: voice.id,
       name: speakerOf(canvas, voice),
       isSample: voice.parentId === group.id,
