@@ -85,7 +85,7 @@ const makesCopies = ({ sideEffect, mayRepeat = [] }: AgentTool, { action }: Tool
 /** What was deleted may lie behind later steps. Without an end, the search for what is not there would take back a day. */
 const MOST_STEPS = 12;
 const STEPS_OVER: Record<string, string> = {
-  undo: `这次已经撤销 ${MOST_STEPS} 步，没有再撤销。要找的是删掉的节点，就用 redo 把它们都恢复（可以在 tools 里一次写完），再用 undo 在 node_id 里写它的标题；用户要的就是撤销更多，请他自己在画布上继续`,
+  undo: `这次已经撤销 ${MOST_STEPS} 步，没有再撤销。要找的不在其中，就用 redo 把它们都恢复（可以在 tools 里一次写完）；找的是删掉的节点，再用 undo 在 node_id 里写它的标题，是别的就如实告诉用户。用户要的就是撤销更多，请他自己在画布上继续`,
   redo: `这次已经重做 ${MOST_STEPS} 步，没有再重做。还要继续，请用户自己在画布上重做`,
 };
 
