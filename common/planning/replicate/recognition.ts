@@ -39,12 +39,15 @@ export function onPlan({ cast, shots: seen }: Recognition, planned: Span[]) {
   const taken = planned.map((shot) => holderOf(seen, shot));
   const pick = (list: string[] | undefined) => list && taken.map((at) => list[at] ?? "");
   // An added shot is staged otherwise than its neighbour, but one whose cut was moved is staged as it was: each staging goes to
-  // the first shot that lies mostly where it was seen.
-  const homes = seen.map((frame) => {
+  // the first shot left that lies mostly where it was seen.
+  const homes: number[] = [];
+  for (const frame of seen) {
     const shared = planned.map(({ start, end }) => Math.min(end, frame.end) - Math.max(start, frame.start));
-    const within = planned.findIndex(({ start, end }, at) => shared[at] * 2 >= end - start);
-    return within < 0 ? shared.indexOf(Math.max(...shared)) : within;
-  });
+    const within = planned.findIndex(
+      ({ start, end }, at) => shared[at] * 2 >= end - start && !homes.includes(at),
+    );
+    homes.push(within < 0 ? shared.indexOf(Math.max(...shared)) : within);
+  }
   const visuals = cast.analysis?.shotVisuals;
   const isSame = (at: number) =>
     Math.abs(seen[taken[at]].start - planned[at].start) < 0.06 &&

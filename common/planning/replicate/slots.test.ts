@@ -59,16 +59,16 @@ const spans = (...bounds: number[]) =>
 const TOLD = { hook: "", rhythm: "", protagonistSummary: "", shotRoles: ["开", "合"] };
 
 it.each([
-  ["as they were", [0, 8, 16, 24], ["门口", "柜台", "街上"]],
-  ["with one more", [0, 8, 12, 16, 24], ["门口", "柜台", "", "街上"]],
-  ["with later cuts", [0, 10, 19, 24], ["门口", "柜台", "街上"]],
+  ["as they were", [0, 6, 16, 24], ["门口", "柜台", "街上"]],
+  ["with one more", [0, 6, 11, 16, 24], ["门口", "柜台", "", "街上"]],
+  ["with much later cuts", [0, 12, 19, 24], ["门口", "柜台", "街上"]],
   ["with earlier cuts", [0, 5, 13, 24], ["门口", "柜台", "街上"]],
   ["with two joined", [0, 16, 24], ["门口", "街上"]],
-  ["with a later cut and one more before it", [0, 5, 10, 16, 24], ["门口", "", "柜台", "街上"]],
+  ["with a later cut and one more before it", [0, 3.5, 7, 16, 24], ["门口", "", "柜台", "街上"]],
 ])("shots %s are staged as each was seen, and an added one not as its neighbour", (_, cuts, staged) => {
   const analysis = { ...TOLD, shotVisuals: ["门口", "柜台", "街上"] };
   const cast = { roles: [], products: [], scenes: [], analysis };
-  const { analysis: told } = onPlan({ cast, shots: spans(0, 8, 16, 24) }, spans(...cuts));
+  const { analysis: told } = onPlan({ cast, shots: spans(0, 6, 16, 24) }, spans(...cuts));
   expect(told?.shotVisuals).toEqual(staged);
 });
 
