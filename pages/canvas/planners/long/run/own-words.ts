@@ -124,7 +124,6 @@ function retellFrame(
   const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
   const mark = frame?.longfilmFrame;
   const told = mark?.told ?? { people: had.people, looks: was, text: shownBefore };
-  const toldFirst = told.people.map((name) => had.told[had.people.indexOf(name)]);
   const left = before.characters?.filter((name) => !characters?.includes(name)) ?? [];
   // Whoever came only later may go again.
   const isToldOf = (name: string) =>
@@ -141,7 +140,7 @@ function retellFrame(
     mark.begins === undefined &&
     was === is &&
     !left.some(isToldOf) &&
-    toldFirst.every((name) => has.told.includes(name)) &&
+    told.people.every((name) => has.people.includes(name)) &&
     hadPhotos === hasPhotos;
   const isRecast = hasOthers || (!isSameStart && told.people.join() !== had.people.join());
   const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;
