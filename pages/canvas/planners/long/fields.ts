@@ -7,20 +7,21 @@ interface OfGroup {
 /* Marks tell what a node is to a long video; titles do not, since a result renames its node. */
 declare module "../../core/types" {
   interface CanvasNode {
-    /**
-     * A shot's first frame. A tail bridge is filled with the last frame of the shot before. `shows` are those on its picture,
-     * where others are in the shot since, and `begins` is what it was told, where the shot begins otherwise since. `of` is what
-     * stood on the shot's card when the picture came, where nobody had ordered that yet. `told` is what its prompt tells of the
-     * shot, where that goes on otherwise since, but begins the same. `drawn` are the words of its picture, where these are not the film's.
-     */
+    /** A shot's first frame. */
     longfilmFrame?: OfGroup & {
       index: number;
+      /** It is filled with the last frame of the shot before. */
       isTailBridge?: boolean;
+      /** Those on its picture, where others are in the shot since. */
       shows?: string[];
+      /** What it was told, where the shot begins otherwise since. */
       begins?: string;
+      /** What stood on the shot's card when the picture came, where nobody had ordered that yet. */
       of?: string;
+      /** The words of its picture, where these are not the film's. */
       drawn?: string;
-      told?: { people: string[]; looks: string; text: string };
+      /** The shot as its prompt tells it, where that goes on otherwise since, but begins the same. `people`: who is seen. */
+      told?: { characters: string[]; people: string[]; looks: string; text: string };
     };
     /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & {

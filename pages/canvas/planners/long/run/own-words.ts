@@ -123,11 +123,12 @@ function retellFrame(
   const frame = found && !isShotRunning(canvas, found) ? found : undefined;
   const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
   const mark = frame?.longfilmFrame;
-  const told = mark?.told ?? { people: had.people, looks: was, text: shownBefore };
-  const left = before.characters?.filter((name) => !characters?.includes(name)) ?? [];
-  // Whoever came only later may go again.
-  const isToldOf = (name: string) =>
-    !mark?.told || [...told.people, ...peopleIn(told.text, namesOf(group))].includes(name);
+  const told = mark?.told ?? {
+    characters: before.characters ?? [],
+    people: had.people,
+    looks: was,
+    text: shownBefore,
+  };
   const [hadPhotos, hasPhotos] = [before, shot.longform].map((one) => photosAtFirst(one).sort().join());
   const hasOthers = characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
   // Nobody is asked about a line: whoever came only later still does.
@@ -139,7 +140,7 @@ function retellFrame(
     !mark.isTailBridge &&
     mark.begins === undefined &&
     was === is &&
-    !left.some(isToldOf) &&
+    told.characters.every((name) => characters?.includes(name)) &&
     told.people.every((name) => has.people.includes(name)) &&
     hadPhotos === hasPhotos;
   const isRecast = hasOthers || (!isSameStart && told.people.join() !== had.people.join());
