@@ -1618,7 +1618,7 @@ test.each([
   expect([sent.join(" "), text]).toEqual([given, shown]);
 });
 
-test("an agent hears which photos a list of references leaves on a card, and takes them off", () => {
+test("an agent hears which photos are sent besides those that it reads of or gives, and takes them off", () => {
   const [shop] = people("店");
   const clip = write({ kind: "video", prompt: "她走来" });
   clip.references = [{ ...added("店"), id: "lf-char-1", of: shop.id }, added("街")];
@@ -1629,6 +1629,7 @@ test("an agent hears which photos a list of references leaves on a card, and tak
     reference_node_ids: ["reference-街"],
   }).data;
   expect(note).toMatch(/^[^街]*lf-char-1[^街]*disconnect[^街]*$/);
+  expect(run("canvas_get_node", { id: clip.id, with_photos: true }).data.note).toBe(note);
   const takeOff = (from_id: string) => graph("disconnect", { from_id, to_id: clip.id }).ok;
   expect([takeOff(shop.id), sent()]).toEqual([true, ["街.jpg"]]);
   expect([takeOff("reference-街"), sent()]).toEqual([true, []]);

@@ -13,7 +13,7 @@ import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
-import { feedingOf, namePictures, numberPictures, sourcesOf } from "./references";
+import { feedingOf, namePictures, numberPictures, photosLeft, sourcesOf } from "./references";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -162,16 +162,22 @@ const AS_THEY_ARE = [
 ] satisfies (keyof CanvasNode)[];
 
 export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false): Fields {
+  const upstream = feedingOf(canvas, node).flatMap(({ id, type, photo }) =>
+    withPhotos || photo === undefined ? { id, type, photo } : [],
+  );
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
     derivedFrom: originOf(canvas, node),
     prompt: numberPictures(canvas, node),
-    upstream: feedingOf(canvas, node).flatMap(({ id, type, photo }) =>
-      withPhotos || photo === undefined ? { id, type, photo } : [],
-    ),
+    upstream,
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };
+  // Without the photos that its film has copied, the list would pass for all that is sent; the prompt tells of its own.
+  const named = node.references?.filter(({ viaPrompt }) => viaPrompt) ?? [];
+  const told = [...upstream, ...named].map(({ id }) => id);
+  const others = withPhotos ? photosLeft(canvas, node, told) : "";
+  if (others) record.note = others;
   const parts = node.joinedFrom ?? [];
   const heard = parts.filter((id) => canvas.nodeById(id)?.type === "audio");
   // Laid under this one, another voice would speak at the same time.
