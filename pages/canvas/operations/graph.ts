@@ -176,7 +176,9 @@ export function installGraphTool(canvas: Canvas) {
       const before = canvas.takeSnapshot();
       for (const name of wanted) {
         const { id } = deleted.findLast(isCalled(name))!;
-        if (!canvas.nodeById(id)) layFree(canvas.takeSnapshot().nodes, canvas.bringBack(id));
+        if (canvas.nodeById(id)) continue;
+        layFree(canvas.takeSnapshot().nodes, canvas.bringBack(id));
+        canvas.followResult(id);
       }
       canvas.pushHistory(before);
     }, NOTHING_UNDONE);

@@ -670,7 +670,9 @@ test("a picture that was deleted comes back alone when it is named, and is seen"
   poster.text = "用户写的";
   const refused = graph("undo", { node_id: "小猫" });
   expect(refused).toMatchObject({ ok: false, error: expect.stringContaining(`「猫」${cat.id}`) });
+  const reveal = vi.spyOn(canvas, "revealNode");
   expect(graph("undo", { node_ids: ["猫"] }).data).toMatchObject({ came_back: [{ id: cat.id }], went: [] });
+  expect(reveal.mock.calls).toEqual([[canvas.nodeById(cat.id)]]);
   expect(canvas.nodeById(cat.id)).toMatchObject({ src: "cat.png", x: place[0] });
   expect([canvas.nodeById(poster.id)!.x, canvas.nodeById(poster.id)!.y]).toEqual(place);
   expect(overlaps(canvas.nodeById(cat.id)!, canvas.nodeById(poster.id)!)).toBe(false);
