@@ -221,7 +221,7 @@ function noteFrame(canvas: Canvas, frame: CanvasNode) {
   // What an agent has drawn lands on a card that waits for it. A picture of one's own comes without words.
   const words = isOrdered ? frame.sentPrompt : frame.status === "queued" ? frame.prompt : undefined;
   const isOwn =
-    shot && isLongGroup(group) && words !== frame.title && !isToldIn(words, group, shot, mark.told);
+    shot && isLongGroup(group) && words !== frame.title && !isToldIn(words, group, shot, mark.told?.text);
   const drawn = (isOwn && words) || undefined;
   frame.longfilmFrame = { ...mark, shows: undefined, begins: undefined, of, drawn };
 }

@@ -92,13 +92,8 @@ const firstFrameOf = ({ longform }: LongNode, shot: LongNode) =>
   longform.plan?.shots.find(({ index }) => index === indexOf(shot))?.firstFramePrompt;
 
 /** Whether a first frame's prompt tells of its shot as the film does. */
-export function isToldIn(
-  prompt = "",
-  group: LongNode,
-  shot: LongNode,
-  told = { text: shownBy(shot.longform) },
-) {
-  return [firstFrameOf(group, shot), told.text].some((text) => {
+export function isToldIn(prompt = "", group: LongNode, shot: LongNode, shown = shownBy(shot.longform)) {
+  return [firstFrameOf(group, shot), shown].some((text) => {
     const found = text && withPicturesIn(text, prompt);
     return found && `\n\n${prompt}\n\n`.includes(`\n\n${found}\n\n`);
   });
