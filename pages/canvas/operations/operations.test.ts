@@ -1561,6 +1561,21 @@ test("an agent finds the photos that lie on a card alone, and draws from them in
   expect(sent()).toEqual(["店.jpg", "老板娘.png", "reference-招牌.jpg", "街.png"]);
 });
 
+test("an agent may call a film's picture as its segments' prompts do", () => {
+  const [scene] = people("场景空镜");
+  const id = `lf-ref-${scene.id}`;
+  const read = () => run("canvas_get_node", { id, with_photos: true });
+  expect(read().data).toMatchObject({ id, status: "ready", src: scene.src });
+  const frame = image("起点帧", { reference_node_ids: [id] });
+  expect(canvas.referenceImagesFor(frame).map((one) => one.id)).toEqual([scene.id]);
+  const clip = canvas.addNode("video")!;
+  clip.references = [{ id, name: "场景空镜", kind: "image", src: scene.src! }];
+  run("canvas_update_node", { id: clip.id, reference_node_ids: [frame.id, id] });
+  expect(canvas.referenceImagesFor(clip).map((one) => one.id)).toEqual([id]);
+  graph("delete", { node_id: scene.id });
+  expect(read().ok).toBe(false);
+});
+
 test("a photo that two copies of a film show differently is not taken for either", () => {
   const cards = people("旧照 新照");
   for (const { id: of } of cards) canvas.addNode("video")!.references = [{ ...added("她"), of }];

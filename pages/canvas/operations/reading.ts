@@ -16,7 +16,7 @@ import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
 import { takeNumbers } from "./numbering";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { feedingOf, namePictures, numberPictures, photoCalled, whyNotYet } from "./references";
+import { copiedCard, feedingOf, namePictures, numberPictures, photoCalled, whyNotYet } from "./references";
 
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
@@ -89,6 +89,8 @@ export function createReading(
       const { id, name: title, src } = photo;
       return { ok: true, data: { id, type: "image", title, status: "ready", src } };
     }
+    const copied = !node && args.with_photos ? copiedCard(canvas, args.id) : undefined;
+    if (copied) return { ok: true, data: { ...nodeRecord(canvas, copied, true), id: args.id } };
     if (!node) return missing(canvas, args.id);
     const ask = args.with_video_input && !isAsked ? whomToAskFor(canvas, node) : undefined;
     if (ask) return { work: () => ask().then(() => () => undefined), land: () => read(args, true) };

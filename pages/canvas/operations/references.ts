@@ -19,6 +19,7 @@ import {
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
+import { copyId } from "../planners/long/frames";
 import { isLongShot, type LongNode } from "../planners/long/group";
 import { isUsersPrompt } from "../planners/long/run/own-words";
 import { photosNamed } from "../planners/long/run/recast";
@@ -142,11 +143,14 @@ export function photoCalled({ state, scene }: Canvas, id: unknown): Reference | 
   return photo.src && shown.every(({ src }) => src === photo.src) ? photo : undefined;
 }
 
+/** A card of a film that is called as its segments' prompts call their copies of its picture. */
+export const copiedCard = ({ state }: Canvas, id: unknown) => state.nodes.find((one) => copyId(one) === id);
+
 /** What an agent means by an id: a card, also by the copy that a film has of its picture, or a photo that has none. */
 function sourceCalled(canvas: Canvas, node: CanvasNode, id: unknown): CanvasNode | Reference | undefined {
   const own = node.references?.find((one) => one.id === id && isOwnPhoto(one));
   const photo = own ?? photoCalled(canvas, id);
-  return canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of) ?? photo;
+  return canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of) ?? photo ?? copiedCard(canvas, id);
 }
 
 /** By these a node sorts the pictures that an agent has named. */
