@@ -3,7 +3,9 @@ import { expect, test, vi } from "vitest";
 import type { PlanChatRequest } from "../../../../../common/chat";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
 import { NODE_HEADING } from "../../../core/constants";
+import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
+import { installNodeTools } from "../../../operations/nodes";
 import { longformGroupBarMarkup } from "../bar";
 import { isLongGroup, type LongNode, longfilmNarrationNode, longformShots } from "../group";
 import { bibleOf, copyGroup, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
@@ -624,6 +626,31 @@ test.each([
     expect(open.map(({ longform }) => longform.index! + 1).join()).toBe(anew);
   },
 );
+
+test("a text that an agent has read anew under the narration's title is the film's, also in a new plan", async () => {
+  const laid = await laidFilm([]);
+  const { canvas, run, sent, settled, tools } = laid;
+  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
+  for (const install of [installOperations, installNodeTools]) install(canvas);
+  const film = await plannedFilm(laid, { prompt: SCRIPT, seconds: 85 }, []);
+  await run(film);
+  const card = longfilmNarrationNode(canvas, film)!;
+  const { title, src: before } = card;
+  const call = (name: string, args: Record<string, unknown>) => canvas.applyTool(name, args) as any;
+  const prompt = corrected(SCRIPT);
+  const { node_id: id } = call("canvas_write_node", { kind: "audio", title, prompt, status: "queued" });
+  expect([id, card.src]).toEqual([card.id, before]);
+  const task = { task_id: "t", remotePollUrl: "p", follow: true };
+  call("canvas_patch_node", { id, status: "generating", ...task });
+  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  await settled(stitchLongform(canvas, film));
+  expect(card.src).not.toBe(before);
+  expect(tools.stitch.mock.lastCall![0].audioUrl).toBe(card.src);
+  const bought = sent.length;
+  const next = await replanned(laid, film);
+  expect(longfilmNarrationNode(canvas, next)!.longfilmNarration!.read).toBe(prompt);
+  expect(sent).toHaveLength(bought);
+});
 
 test.each([
   ["read out once more, with a pause in its node", asItWas, withPause, withPause, 1],
