@@ -700,7 +700,7 @@ test("a picture comes back into its group, which has been tidied since, and cove
   const { node_id: group_id } = graph("group", { node_ids: ids(pot, cup, tray) });
   const tidy = () => graph("tidy", { group_id, layout: "horizontal" });
   tidy();
-  image("海滩");
+  const beach = image("海滩");
   const boxes = () => canvas.state.nodes.map(({ id, x, y, width, height }) => ({ id, x, y, width, height }));
   const before = boxes();
   graph("delete", { node_id: tray.id });
@@ -724,6 +724,9 @@ test("a picture comes back into its group, which has been tidied since, and cove
 
   graph("delete", { node_id: cup.id });
   tidy();
+  const { x, y, height } = canvas.nodeById(group_id)!;
+  canvas.pushHistory();
+  Object.assign(canvas.nodeById(beach.id)!, { x, y: y + height + 40 });
   graph("undo", { node_id: cup.id });
   const group = canvas.nodeById(group_id)!;
   for (const one of canvas.state.nodes) {
