@@ -16,7 +16,7 @@ import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
 import { takeNumbers } from "./numbering";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
-import { copiedCard, feedingOf, namePictures, numberPictures, photoCalled, whyNotYet } from "./references";
+import { feedingOf, namePictures, numberPictures, sourceCalled, whyNotYet } from "./references";
 
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
@@ -84,13 +84,13 @@ export function createReading(
       return { ok: true, data: { whyHeld: card ? frameLacks(canvas, card) : "" } };
     }
     const node = find(args.id);
-    const photo = !node && args.with_photos ? photoCalled(canvas, args.id) : undefined;
-    if (photo) {
-      const { id, name: title, src } = photo;
+    const called = !node && args.with_photos ? sourceCalled(canvas, args.id) : undefined;
+    if (called && "type" in called)
+      return { ok: true, data: { ...nodeRecord(canvas, called, true), id: args.id } };
+    if (called) {
+      const { id, name: title, src } = called;
       return { ok: true, data: { id, type: "image", title, status: "ready", src } };
     }
-    const copied = !node && args.with_photos ? copiedCard(canvas, args.id) : undefined;
-    if (copied) return { ok: true, data: { ...nodeRecord(canvas, copied, true), id: args.id } };
     if (!node) return missing(canvas, args.id);
     const ask = args.with_video_input && !isAsked ? whomToAskFor(canvas, node) : undefined;
     if (ask) return { work: () => ask().then(() => () => undefined), land: () => read(args, true) };

@@ -134,7 +134,7 @@ export const whyNotYet = (canvas: Canvas, film: CanvasNode, words?: unknown): st
  * A photo that lies on cards, as it is now: agents know it by the id that it has there. A copied film calls its own by the same
  * ids, so one that shows different pictures is nobody's.
  */
-export function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefined {
+function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefined {
   const shown = photosCalled(state.nodes, id).map((one) => ({
     ...one,
     src: shownNow(scene, one)?.src ?? one.src,
@@ -143,20 +143,18 @@ export function photoCalled({ state, scene }: Canvas, id: unknown): Reference | 
   return photo.src && shown.every(({ src }) => src === photo.src) ? photo : undefined;
 }
 
-/** A card of a film that is called as its segments' prompts call their copies of its picture. */
-export const copiedCard = ({ state }: Canvas, id: unknown) => state.nodes.find((one) => copyId(one) === id);
-
-/** What an agent means by an id: a card, also by the copy that a film has of its picture, or a photo that has none. */
-function sourceCalled(canvas: Canvas, node: CanvasNode, id: unknown): CanvasNode | Reference | undefined {
-  const own = node.references?.find((one) => one.id === id && isOwnPhoto(one));
+/** What an agent means by an id: a card, also by a film's copy of its picture, or a photo that has none. */
+export function sourceCalled(canvas: Canvas, id: unknown, node?: CanvasNode) {
+  const own = node?.references?.find((one) => one.id === id && isOwnPhoto(one));
   const photo = own ?? photoCalled(canvas, id);
-  return canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of) ?? photo ?? copiedCard(canvas, id);
+  const card = canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of);
+  return card ?? photo ?? canvas.state.nodes.find((one) => copyId(one) === id);
 }
 
 /** By these a node sorts the pictures that an agent has named. */
 const keysOf = (canvas: Canvas, node: CanvasNode, ids: unknown[]): string[] =>
   ids
-    .flatMap((id) => namedBy(sourceCalled(canvas, node, id)))
+    .flatMap((id) => namedBy(sourceCalled(canvas, id, node)))
     .map((picture) => videoRefKey({ id: onCard(node, picture).id }));
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
@@ -180,7 +178,7 @@ export function attachReferenceEdges(
   const linked: string[] = [];
   for (const id of given) {
     const isHeld = !canvas.nodeById(id) && target.references?.some((one) => one.id === id);
-    const source = isHeld ? undefined : sourceCalled(canvas, target, id);
+    const source = isHeld ? undefined : sourceCalled(canvas, id, target);
     const from = String(source?.id ?? "");
     const isThere = state.edges.some((edge) => String(edge.from) === from && String(edge.to) === target.id);
     if (!source || from === target.id || isThere) continue;
@@ -232,7 +230,7 @@ export function leaveSources(
   if (target.prompt && gone.length <= fresh.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
       const place = gone.findIndex((source) => namedBy(source).some((one) => one.id === id));
-      const [heir] = namedBy(sourceCalled(canvas, target, fresh[place]));
+      const [heir] = namedBy(sourceCalled(canvas, fresh[place], target));
       return heir ? promptMarker(heir.id) : token;
     });
   }
