@@ -322,12 +322,18 @@ test.each([[], ["林夏.png", "老周.png"]])(
   },
 );
 
-test("whoever comes only later may go again, also where somebody who stays is called after them", async () => {
+test.each([
+  ["somebody who stays is called after them", "看报"],
+  ["the first frame was drawn in other words before", "织毛衣"],
+])("whoever comes only later may go again, also where %s", async (_, begins) => {
   const staying = "老周妈妈";
-  const { answers, change, ways } = await filmWith(staying, reads([staying]), "雨天", []);
+  const { answers, canvas, change, shot, ways } = await filmWith(staying, reads([staying]), "雨天", []);
   await ways["with its film"]();
+  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  const words = prompt!.replace("看报", begins);
+  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
   for (const [who, from, to] of [
-    ["老周", "看报", "看报，老周端茶进来"],
+    ["老周", "看报", `${begins}，老周端茶进来`],
     ["店员", "，老周端", "，店员端"],
   ]) {
     answers.push(reads([staying, who], {}, false));
