@@ -42,7 +42,7 @@ const laid = (segment_index: number, line: string) => ({
 });
 
 /** A film that was made after another: no host of a drama leads the messages about it. */
-async function openFilm() {
+async function openFilm(columns = COLUMNS, rows = ROWS) {
   const { canvas, studio, question } = await openPageStudio();
   let skillId = "reference-video-recreation-workflow";
   const steps: unknown[] = [];
@@ -55,7 +55,7 @@ async function openFilm() {
   await say(
     "照这条链接复刻",
     { kind: "question", header: "确认", question: "换掉什么？", options },
-    { tool: "canvas_write_table", args: { title: "拆解表", columns: COLUMNS, rows: ROWS } },
+    { tool: "canvas_write_table", args: { title: "拆解表", columns, rows } },
     laid(1, "今天有鱼。"),
     laid(2, "那就来一条。"),
   );
@@ -76,7 +76,7 @@ async function openFilm() {
     lines: () => studio.canvas.of("video").map(({ dialogue }) => dialogue),
     retable: (rows: string[][]) => [
       { tool: "canvas_get_node", args: { id } },
-      { tool: "canvas_update_node", args: { id, columns: COLUMNS, rows } },
+      { tool: "canvas_update_node", args: { id, columns, rows } },
     ],
     rewrite: (clip: number, fields: Fields) => [
       { tool: "canvas_get_node", args: { id: clips[clip - 1] } },
@@ -134,4 +134,27 @@ test("a line that is new in the storyboard is still to be told by a clip that go
     ...film.retable(rows),
   );
   expect(film.question()?.text).toMatch(/^Shot 1 在/);
+});
+
+test("in a storyboard that numbers no clips, one is old for as long as it says what stood there", async () => {
+  const film = await openFilm(
+    COLUMNS.toSpliced(1, 1),
+    ROWS.map((row) => row.toSpliced(1, 1)),
+  );
+  const told = (first: string, last: string) =>
+    film.rows().map((row, at) => row.with(2, [first, "无台词", last][at]!));
+  film.type(told("老周说：“今天只有虾。”", "阿琴说：“虾也行。”"));
+  await film.say(film.question()!.wish, ...film.rewrite(1, { prompt: promptOf("今天只有虾。") }));
+  await film.say(film.question()!.wish, ...film.rewrite(2, { prompt: promptOf("虾也行。") }));
+  expect([film.question(), film.lines()]).toEqual([undefined, ["今天只有虾。", "虾也行。"]]);
+
+  await film.say(
+    "两句都改短",
+    ...film.rewrite(1, { prompt: promptOf("只有虾。") }),
+    ...film.rewrite(2, { prompt: promptOf("也行。") }),
+    ...film.retable(told("老周说：“只有虾。”", "阿琴说：“也行。”")),
+  );
+  expect(film.question()).toBeUndefined();
+  await film.say("再加一段", ...film.retable([...film.rows(), CLOSING.toSpliced(1, 1)]), laid(3, "打烊了。"));
+  expect(film.question()).toBeUndefined();
 });

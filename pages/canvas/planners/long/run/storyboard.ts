@@ -7,6 +7,7 @@ import {
   columnOfLines,
   linesOfCell,
   normalizeDialogueForMatch,
+  quotedLines,
 } from "../../../../../common/planning/storyboard-lines";
 import {
   extractRowClipNumber,
@@ -161,12 +162,22 @@ const isSaidIn = ({ prompt }: CanvasNode) => {
   return (line: string) => words.includes(normalizeDialogueForMatch(line));
 };
 
+/** Whether a clip still says what stood in the shots without a number: another one may have been rewritten first. */
+function isOldSaid(canvas: Canvas, table: CanvasNode, lines: string[]): boolean {
+  const now = lines.map(normalizeDialogueForMatch);
+  const before = linesIn(table, rowsOfClip(table.filmed?.rows ?? [], 0)).map(normalizeDialogueForMatch);
+  const old = before.filter((line) => !now.includes(line));
+  return numbersIn(canvas, table).own.some(({ prompt }) =>
+    quotedLines(prompt).some((line) => old.includes(normalizeDialogueForMatch(line))),
+  );
+}
+
 /** `isAny`: also of shots without a number. */
 function noteTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode, isAny = true) {
   const { columns = [], filmed } = table;
   const { shots, open, lines } = shotsTold(canvas, table, clip);
   if (shots.length > 0) clip.filmed = { ...clip.filmed, rows: shots };
-  if (isAny && open.length > 0)
+  if (isAny && open.length > 0 && !isOldSaid(canvas, table, lines))
     table.filmed = { ...filmed, rows: [...open, ...(filmed?.rows ?? []).filter(extractRowClipNumber)] };
   if (columnOfLines(columns) >= 0) clip.dialogue = lines.filter(isSaidIn(clip)).join("\n");
 }
@@ -177,14 +188,16 @@ function noteTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode, isAny = t
  */
 export function noteChange(canvas: Canvas, table: CanvasNode, { run }: Writer) {
   const behindBefore = shotsBehind(canvas, table);
-  const inStep = numbersIn(canvas, table).own.filter((clip) => behindBefore([clip]).length === 0);
+  const { own } = numbersIn(canvas, table);
+  const inStep = own.filter((clip) => behindBefore([clip]).length === 0);
   const known = linesIn(table);
   return () => {
     const behind = shotsBehind(canvas, table);
     for (const clip of inStep.filter((one) => behind([one]).length > 0)) {
       const fresh = shotsTold(canvas, table, clip).lines.filter((line) => !known.includes(line));
       // Whoever has rewritten it first may still have a new line to write there.
-      if (clip.filmed?.inRun === run && fresh.every(isSaidIn(clip))) noteTold(canvas, table, clip);
+      if (clip.filmed?.inRun === run && fresh.every((line) => own.some((one) => isSaidIn(one)(line))))
+        noteTold(canvas, table, clip);
       clip.filmed = { ...clip.filmed, inRun: run };
     }
   };
@@ -197,7 +210,10 @@ export function noteWritten(canvas: Canvas, clip: CanvasNode, { run, wish }: Wri
   const { segment_index = 0, dialogue } = clip;
   if (shotsBehind(canvas, table)([clip]).length > 0) {
     const film = withoutMarks(table.filmed?.film ?? "");
-    const follows = clip.filmed?.inRun === run || updatesFilm(wish, film);
+    const { own } = numbersIn(canvas, table);
+    const isOpen = rowsOfClip(table.rows ?? [], 0).length > 0;
+    const follows =
+      (isOpen ? own : [clip]).some(({ filmed }) => filmed?.inRun === run) || updatesFilm(wish, film);
     // One that is laid anew may repeat what the storyboard said before.
     const isFirst = isNew && rowsOfClip(table.filmed?.rows ?? [], segment_index).length === 0;
     if (!follows && !isFirst) return;
