@@ -126,6 +126,10 @@ function retellFrame(
   };
   const [hadPhotos, hasPhotos] = [before, shot.longform].map((one) => photosAtFirst(one).sort().join());
   const hasOthers = characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
+  // Whoever has drawn it anew may have told of somebody who came only later.
+  const isToldOfGone = peopleIn(frame?.prompt ?? "", namesOf(group)).some(
+    (name) => had.people.includes(name) && !has.people.includes(name),
+  );
   // Nobody is asked about a line: whoever came only later still does.
   const isOnlyLine = start === undefined && mark?.told && !hasOthers && shownNow === shownBefore;
   // Whoever is new comes only later, and whatever its prompt tells is still so.
@@ -137,6 +141,7 @@ function retellFrame(
     was === is &&
     told.characters.every((name) => characters?.includes(name)) &&
     told.people.every((name) => has.people.includes(name)) &&
+    !isToldOfGone &&
     hadPhotos === hasPhotos;
   const isRecast = hasOthers || (!isSameStart && told.people.join() !== had.people.join());
   const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;

@@ -342,6 +342,20 @@ test.each([
   }
 });
 
+test("whoever was drawn into a first frame and has gone since is told, though they came only later", async () => {
+  const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  const words = prompt!.replace("看报", "看报，老周端茶进来");
+  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  answers.push(reads(["林夏", "老周"], {}, false));
+  change("看报", "看报，老周端茶进来");
+  expect(await ways.alone()).toBe("");
+  answers.push(reads(["林夏"], {}, false));
+  change("，老周端茶进来", "");
+  expect(await ways.alone()).toContain("那里是林夏、老周");
+});
+
 test("a first frame is told which photo is of what it shows, also where its segment begins as before", async () => {
   const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
