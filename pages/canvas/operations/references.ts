@@ -144,9 +144,8 @@ function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefin
 }
 
 /** What an agent means by an id: a card, also by a film's copy of its picture, or a photo that has none. */
-export function sourceCalled(canvas: Canvas, id: unknown, node?: CanvasNode) {
-  const own = node?.references?.find((one) => one.id === id && isOwnPhoto(one));
-  const photo = own ?? photoCalled(canvas, id);
+export function sourceCalled(canvas: Canvas, id: unknown) {
+  const photo = photoCalled(canvas, id);
   const card = canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of);
   return card ?? photo ?? canvas.state.nodes.find((one) => copyId(one) === id);
 }
@@ -154,7 +153,7 @@ export function sourceCalled(canvas: Canvas, id: unknown, node?: CanvasNode) {
 /** By these a node sorts the pictures that an agent has named. */
 const keysOf = (canvas: Canvas, node: CanvasNode, ids: unknown[]): string[] =>
   ids
-    .flatMap((id) => namedBy(sourceCalled(canvas, id, node)))
+    .flatMap((id) => namedBy(sourceCalled(canvas, id)))
     .map((picture) => videoRefKey({ id: onCard(node, picture).id }));
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
@@ -178,7 +177,7 @@ export function attachReferenceEdges(
   const linked: string[] = [];
   for (const id of given) {
     const isHeld = !canvas.nodeById(id) && target.references?.some((one) => one.id === id);
-    const source = isHeld ? undefined : sourceCalled(canvas, id, target);
+    const source = isHeld ? undefined : sourceCalled(canvas, id);
     const from = String(source?.id ?? "");
     const isThere = state.edges.some((edge) => String(edge.from) === from && String(edge.to) === target.id);
     if (!source || from === target.id || isThere) continue;
@@ -230,7 +229,7 @@ export function leaveSources(
   if (target.prompt && gone.length <= fresh.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {
       const place = gone.findIndex((source) => namedBy(source).some((one) => one.id === id));
-      const [heir] = namedBy(sourceCalled(canvas, fresh[place], target));
+      const [heir] = namedBy(sourceCalled(canvas, fresh[place]));
       return heir ? promptMarker(heir.id) : token;
     });
   }
