@@ -17,7 +17,7 @@ export interface Changed {
   now: Scene;
   /** The text that its first frame was drawn for, where that is an earlier one. */
   begins?: string;
-  /** That text is of a picture which was drawn in other words than the film's, while the segment began as before. */
+  /** That text is of a picture which was drawn in other words than the film's, while the segment had its old ones. */
   isOwnFrame?: boolean;
   /** Its first picture is the end of the one before, from which any action may go on. */
   goesOn?: boolean;

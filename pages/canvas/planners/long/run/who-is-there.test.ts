@@ -356,6 +356,19 @@ test("whoever was drawn into a first frame and has gone since is told, though th
   expect(await ways.alone()).toContain("那里是林夏、老周");
 });
 
+test("a first frame that was drawn for words which are taken back is compared with what it shows", async () => {
+  const { answers, asked, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  change("看报", "弹琴");
+  const words = prompt!.replace("看报", "弹琴");
+  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  change("弹琴", "看报，笑了");
+  answers.push(reads(["林夏"], {}, true));
+  expect(await ways.alone()).toContain("开头还是原来的画面");
+  expect(asked.at(-1)).not.toContain("首帧是另外画的");
+});
+
 test("a first frame is told which photo is of what it shows, also where its segment begins as before", async () => {
   const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();

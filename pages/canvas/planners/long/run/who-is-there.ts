@@ -65,11 +65,11 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
       .join("\n"),
   );
   const frame = longfilmFrameNode(canvas, film, indexOf(shot));
-  const { drawn, begins, isTailBridge } = frame?.longfilmFrame ?? {};
+  const { of, drawn, begins, isTailBridge } = frame?.longfilmFrame ?? {};
   const hasFrame = frame && (!isTailBridge || isShotReady(frame));
   // Where the film has no people, only what a first frame shows may be another.
   if (was === is || (names.length === 0 && !hasFrame)) return [];
-  const isOwnFrame = begins === undefined && drawn !== undefined;
+  const isOwnFrame = begins === undefined && drawn !== undefined && of === undefined;
   return [{ before, now, begins: begins ?? drawn, isOwnFrame, goesOn: isTailBridge }];
 }
 
