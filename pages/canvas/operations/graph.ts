@@ -12,7 +12,7 @@ import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 import { missing } from "./reading";
-import { takeOffPhotos } from "./references";
+import { disconnectPhotos } from "./references";
 
 const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
@@ -51,7 +51,7 @@ export function installGraphTool(canvas: Canvas) {
     disconnect({ from_id, to_id }) {
       const pair = { from_id: idOf(from_id), to_id: idOf(to_id) };
       const isWired = canvas.disconnectNodes(pair.from_id, pair.to_id);
-      const hadPhotos = takeOffPhotos(canvas, pair.from_id, pair.to_id);
+      const hadPhotos = disconnectPhotos(canvas, pair.from_id, pair.to_id);
       if (!isWired && !hadPhotos) return refuse("这两个节点之间没有连线");
       return { ok: true, data: pair };
     },

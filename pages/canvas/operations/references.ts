@@ -277,7 +277,7 @@ export function photosLeft(canvas: Canvas, node: CanvasNode, ids: unknown[]): st
 }
 
 /** Takes off the photos that feed a node without a wire. */
-export function takeOffPhotos(canvas: Canvas, from: string, to: string): boolean {
+export function disconnectPhotos(canvas: Canvas, from: string, to: string): boolean {
   const node = canvas.nodeById(to);
   const photos = node ? photosOn(node, from) : [];
   if (!node || photos.length === 0) return false;
