@@ -16,7 +16,8 @@ import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
-import { isFilmCard, isLongGroup, isLongShot, longfilmNarrationNode } from "../planners/long/group";
+import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
+import { narrationDue } from "../planners/long/run/narration";
 import { takeOffAdded } from "../planners/long/run/recast";
 import { noteChange, noteWritten, type Writer } from "../planners/long/run/storyboard";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
@@ -215,15 +216,6 @@ export function installNodeTools(canvas: Canvas) {
     return cards.find(isMeant) ?? (drawnFrom.length === 1 ? drawnFrom[0] : undefined);
   }
 
-  /** So does a film's narration that is read anew; what its user has put there is nobody's to replace. */
-  function narrationCalled(title: unknown) {
-    const cards = state.nodes
-      .filter(isLongGroup)
-      .flatMap((film) => longfilmNarrationNode(canvas, film) ?? []);
-    const [card, ...others] = cards.filter((one) => one.title === title);
-    return card && others.length === 0 && !card.imported && !isRunning(card) ? card : undefined;
-  }
-
   /** As when the user connects them, unless a frame was asked for. */
   function takeShape(film: CanvasNode, linked: string[]) {
     if (!film.ratioNamed) for (const id of linked) canvas.matchPortrait(canvas.nodeById(id), film);
@@ -239,7 +231,7 @@ export function installNodeTools(canvas: Canvas) {
 
     const fields = nodeFieldsOf(kind, args);
     const isRead = kind === "audio" && isRunning(fields) && !createOnly;
-    const narration = isRead ? narrationCalled(fields.title) : undefined;
+    const narration = isRead ? narrationDue(canvas, fields) : undefined;
     if (narration) return patch({ ...args, id: narration.id });
     if (fields.src) fields.agentFile = fileNameOf(fields.src);
     const isPicture = kind === "image" && !createOnly;

@@ -9,6 +9,7 @@ import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
 import type { CanvasNode } from "../core/types";
+import { AGENT_RUN } from "../generation/landing";
 import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
@@ -184,6 +185,9 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false)
   if (heard.length > 0)
     record.note = `音频 ${heard.join("、")} 已经在它的声音里。换配音时用配音之前的视频：${parts.filter((id) => !heard.includes(id)).join("、")}`;
   if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
+  // Whoever waits for an agent's reading would take the one before for it.
+  if (node.type === "audio" && node.taskId?.startsWith(AGENT_RUN) && node.status !== "ready")
+    for (const name of ["src", "resolvedMediaUrl", "path"]) delete record[name];
   // The voice of what it says now may be one that the model made up.
   if (node.type === "audio") record.audioVoiceId = node.audioVoiceId || node.generatedVoiceId;
   if (node.type === "subject")

@@ -627,7 +627,7 @@ test.each([
   },
 );
 
-test("a text that an agent has read anew under the narration's title is the film's, also in a new plan", async () => {
+test("an agent's reading is the film's where its narration waits for these words, also in a new plan", async () => {
   const laid = await laidFilm([]);
   const { canvas, run, sent, settled, tools } = laid;
   Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
@@ -637,12 +637,24 @@ test("a text that an agent has read anew under the narration's title is the film
   const card = longfilmNarrationNode(canvas, film)!;
   const { title, src: before } = card;
   const call = (name: string, args: Record<string, unknown>) => canvas.applyTool(name, args) as any;
+  const read = (prompt: string, more = {}) =>
+    call("canvas_write_node", { kind: "audio", title, prompt, status: "queued", ...more }).node_id;
   const prompt = corrected(SCRIPT);
-  const { node_id: id } = call("canvas_write_node", { kind: "audio", title, prompt, status: "queued" });
+  const others = [read(SCRIPT), read(prompt)];
+  card.prompt = prompt;
+  others.push(read(SCRIPT), read(prompt, { audioVoiceId: "another" }), read(prompt, { title: "试听" }));
+  expect(others).not.toContain(card.id);
+  const id = read(prompt);
   expect([id, card.src]).toEqual([card.id, before]);
+  // Else the one before would be sent to the phone, or joined into a film.
+  const told = () => call("canvas_get_node", { id }).data.src;
+  expect(told()).toBeUndefined();
+  call("canvas_patch_node", { id, status: "error", error: "音色不可用" });
+  expect([told(), read(prompt)]).toEqual([undefined, id]);
   const task = { task_id: "t", remotePollUrl: "p", follow: true };
   call("canvas_patch_node", { id, status: "generating", ...task });
   await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  expect(told()).toBe(card.src);
   await settled(stitchLongform(canvas, film));
   expect(card.src).not.toBe(before);
   expect(tools.stitch.mock.lastCall![0].audioUrl).toBe(card.src);

@@ -12,6 +12,7 @@ import { narrationTitle } from "../frames";
 import { addSound } from "../grid";
 import {
   filmReader,
+  isLongGroup,
   type LongNode,
   type LongWork,
   longfilmNarrationNode,
@@ -79,6 +80,20 @@ export function isOldReading(canvas: Canvas, group: LongNode): boolean {
   const known = longfilmNarrationNode(canvas, group);
   if (!known || known.imported || audioSourceOf(group.longform) !== "narration") return false;
   return known.prompt?.trim() !== wordsRead(known);
+}
+
+/**
+ * The narration that an agent has read out by its title: only where its card waits for just these words, in that voice. What is
+ * heard already stays, and any other reading gets a card of its own.
+ */
+export function narrationDue(canvas: Canvas, { title, prompt, audioVoiceId = "" }: Partial<CanvasNode>) {
+  const due = canvas.state.nodes.filter(isLongGroup).flatMap((film) => {
+    const card = longfilmNarrationNode(canvas, film);
+    const isDue = card && !card.imported && (isShotPending(canvas, card) || isOldReading(canvas, film));
+    const isMeant = card?.title === title && card?.prompt?.trim() === prompt;
+    return isDue && isMeant && (card.audioVoiceId ?? "") === audioVoiceId ? card : [];
+  });
+  return due.length === 1 ? due[0] : undefined;
 }
 
 /** What has to be read out, with what its user has changed on the card; nothing while what is heard fits the film. */
