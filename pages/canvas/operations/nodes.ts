@@ -34,6 +34,7 @@ import {
   leaveSources,
   namePictures,
   photosLeft,
+  sourceCalled,
 } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
@@ -211,7 +212,8 @@ export function installNodeTools(canvas: Canvas) {
     const cards = state.nodes.filter((node) => isFilmCard(node) && node.title === title && !isRunning(node));
     const isMeant = ({ id }: CanvasNode) => cards.length === 1 || listOf(references).includes(id);
     // A first frame is drawn from its own film's lead.
-    const films = listOf(references).flatMap((id) => find(id)?.parentId || []);
+    const sources = listOf(references).map((id) => sourceCalled(canvas, id));
+    const films = sources.flatMap((one) => (one && "parentId" in one && one.parentId) || []);
     const drawnFrom = cards.filter(({ parentId }) => films.includes(parentId ?? ""));
     return cards.find(isMeant) ?? (drawnFrom.length === 1 ? drawnFrom[0] : undefined);
   }

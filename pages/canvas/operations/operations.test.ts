@@ -1571,6 +1571,10 @@ test("an agent may call a film's picture as its segments' prompts do", () => {
   expect(read().data).toMatchObject({ id, status: "ready", src: scene.src });
   const frame = image("起点帧", { reference_node_ids: [id] });
   expect(canvas.referenceImagesFor(frame).map((one) => one.id)).toEqual([scene.id]);
+  const [lead, coat] = people("定妆参考 风衣");
+  const drawn = image("走来", { prompt: "@图1 在 @图2", reference_node_ids: ids(lead, scene) });
+  run("canvas_update_node", { id: drawn.id, reference_node_ids: [id, coat.id] });
+  expect(drawn.prompt).toBe(`${promptMarker(coat.id)} 在 ${promptMarker(scene.id)}`);
   const clip = canvas.addNode("video")!;
   clip.references = [{ id, name: "场景空镜", kind: "image", src: scene.src! }];
   run("canvas_update_node", { id: clip.id, reference_node_ids: [frame.id, id] });

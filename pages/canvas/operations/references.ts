@@ -220,11 +220,13 @@ export function leaveSources(
 ) {
   const feeding = feedingOf(canvas, target);
   const before = sourcesOf(canvas, target);
-  if (!isReworded) changePlaces(canvas, target, before, ids);
+  const meant = ids.map((id) => String(sourceCalled(canvas, id)?.id ?? id));
+  if (!isReworded) changePlaces(canvas, target, before, meant);
   // New words mean the photos that they name, and what a film writes of its own is written anew.
   const photos = isReworded || isPlanned(target) ? [] : seen;
-  const left = feeding.filter(({ id }) => !ids.includes(id) && [...before, ...photos].includes(id));
-  const fresh = ids.map(String).filter((id) => !feeding.some((one) => one.id === id));
+  const left = feeding.filter(({ id }) => !meant.includes(id) && [...before, ...photos].includes(id));
+  const there = [...feeding, ...target.references].map(({ id }) => id);
+  const fresh = meant.filter((id, at) => !there.includes(id) && !there.includes(String(ids[at])));
   const gone = left.length <= fresh.length ? left : left.filter(({ id }) => before.includes(id));
   if (target.prompt && gone.length <= fresh.length) {
     target.prompt = replaceMarkers(target.prompt, (id, token) => {

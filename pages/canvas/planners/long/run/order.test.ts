@@ -328,7 +328,7 @@ test("an agent draws the lead before a first frame, and may draw everything else
   // Of two films only a reference tells which is meant.
   await lay(speaks("甲"), { storyBible, keyframesFirst: true, node: canvas.addNode("video", {})! });
   const [lead, other] = canvas.state.nodes.filter(({ longfilmAnchor }) => longfilmAnchor);
-  const references = [[], [lead.id, other.id], [frame.id], [lead.id]];
+  const references = [[], [lead.id, other.id], [frame.id], [lead.id], [`lf-ref-${lead.id}`]];
   expect(references.map((ids) => lacks(frame.title, ids))).toEqual([
     ...["", ""],
     ...references.slice(2).map(() => expect.stringContaining("「定妆参考」还没有图")),
