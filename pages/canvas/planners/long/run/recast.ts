@@ -129,13 +129,12 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
     canvas.state.edges.flatMap(
       ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
     );
-  const named = photosNamed(shot.longform);
-  // A first frame shows nothing that is brought in at the end, nor whoever only comes in later.
+  const named = photosAtFirst(shot.longform);
+  // Nor does a first frame show whoever only comes in later.
   const { people: first } = frame.longfilmFrame?.told ?? {};
   const comesLater = (photo: CanvasNode) => {
     const people = first ? peopleOn(group, photo) : [];
-    const isTheirs = people.length > 0 && !people.some((name) => first?.includes(name));
-    return isTheirs || shot.longform.later?.includes(photo.id);
+    return people.length > 0 && !people.some((name) => first?.includes(name));
   };
   const added = shot.references.flatMap(({ id }) => (named.includes(id) && canvas.nodeById(id)) || []);
   const photos = [...new Set([...feeding(shot), ...added])]

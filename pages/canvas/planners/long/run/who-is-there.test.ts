@@ -444,10 +444,7 @@ test("a segment of a film without people is only asked about for its first frame
   expect(canvas.nodeById(film.id)!.longform!.storyBible?.characters).toEqual([]);
 });
 
-test.each([
-  ["named by its user", false],
-  ["connected by an agent", true],
-])("a thing that comes last in a film without people is not in the first frame: %s", async (_, isWired) => {
+test("a thing that comes last in a film without people is not in the first frame", async () => {
   const laid = await laidFilm([]);
   const { canvas, sent } = laid;
   const shots = ["丝带", "剪刀", "牛皮纸"].map((thing) => ({
@@ -464,8 +461,7 @@ test.each([
   Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: answers.pop() }) });
   const film = await plannedFilm(laid, { prompt: "包装一份礼物", target: 30 }, []);
   const [shot] = longformShots(canvas, film);
-  if (isWired) canvas.state.edges.push({ id: "wire", from: box.id, to: shot.id });
-  else shot.references = [...shot.references, referenceTo(box)];
+  shot.references = [...shot.references, referenceTo(box)];
   shot.prompt = shot.prompt!.replace("丝带", `丝带，最后镜头落在礼盒${mark}上`);
   await order(laid, shot.id);
   expect(sent.slice(-2).map(({ refImages }) => refImages.includes(box.src))).toEqual([false, true]);
