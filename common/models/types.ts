@@ -146,6 +146,8 @@ export interface ReferenceRecord {
   role?: string;
   /** Of a copy: the id of what it shows, which is a node or one of the subject's pictures. */
   of?: string;
+  /** The node's text that does not show it yet: it goes along with any other. */
+  notWith?: string;
 }
 
 /**

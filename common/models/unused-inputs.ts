@@ -8,6 +8,7 @@ import { audioNarration, narrationBlockFor } from "./narration";
 import {
   connectedAudioReferences,
   connectedImageReferences,
+  goesWith,
   manualReferences,
   offeredVideos,
   ownReferences,
@@ -220,6 +221,8 @@ export function generationReferenceSignature(scene: Scene, node: GenerationRecor
             ]),
           }
         : null,
-    manual: ownReferences(scene, node).map(({ id, src, kind }) => [id, mark(src ?? ""), kind || "image"]),
+    manual: ownReferences(scene, node)
+      .filter((one) => goesWith(node, one))
+      .map(({ id, src, kind }) => [id, mark(src ?? ""), kind || "image"]),
   });
 }

@@ -17,6 +17,8 @@ export interface DirectorShot {
   characters: string[];
   /** By their labels, the wired pictures of places in which it plays. */
   places?: string[];
+  /** Those of things that its viewers may not see yet. */
+  notYet?: string[];
   transitionType: TransitionType;
 }
 
@@ -153,6 +155,7 @@ const readShot = (shot: Fields, position: number, seconds: number): DirectorShot
   sceneId: lineIn(shot, "sceneId"),
   characters: castIn(shot.characters),
   ...placesIn(shot),
+  ...(shot.notYet !== undefined && { notYet: namesIn(shot.notYet).map(labelIn) }),
   transitionType: normalizeTransitionType(textIn(shot, "transitionType", "transition", "handoff"), position),
 });
 

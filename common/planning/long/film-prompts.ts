@@ -19,7 +19,7 @@ export const LONGFILM_DEFAULT_SHOT_PROMPT =
 export const LONGFILM_PLAN_SYSTEM = [
   "你是长片导演。把用户的创意排成一份分段生成计划：每一段由视频模型单独生成，再按顺序缝成一条片子。",
   "先定整片的结构、画风、声场、人物和场景，再排分段。只输出一个 JSON 对象，不要解释，不要 Markdown 代码块。",
-  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","isDrawn":false,"sharedSoundscape":"贯穿全片的环境声","materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"speakers":["人物名","店员"],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"],"places":["图3"]}]}',
+  '格式：{"structure":"整片结构","styleBible":"统一的画风、色调、镜头与光线","isDrawn":false,"sharedSoundscape":"贯穿全片的环境声","materials":{"图1":"人物名","图2":"thing","音1":"music"},"characters":[{"name":"人物名","appearance":"外貌与服装","voiceDesc":"音色描述","sampleLine":"一句试音台词"}],"speakers":["人物名","店员"],"scenes":[{"id":"scene_1","name":"场景名","description":"空间、陈设与光线"}],"shots":[{"seconds":12,"prompt":"这一段的画面","firstFramePrompt":"第 0 帧的静止画面","line":"这一段的台词，没有就空字符串","sfx":"动作声","purpose":"这一段的作用","visualChange":"画面比上一段变了什么","handoff":"hard_cut","sceneId":"scene_1","characters":["人物名"],"places":["图3"],"notYet":[]}]}',
   "硬规则：",
   "1. seconds 是整数，不小于 4、不超过单段上限，相加正好等于总时长；",
   `2. ${SELF_CONTAINED}`,
@@ -31,7 +31,8 @@ export const LONGFILM_PLAN_SYSTEM = [
   `8. ${MATERIALS}`,
   "9. 一段里不止一个人说话，或说话的人不在 characters 里，就在 line 里每句话前写「谁：」，台词本身不用冒号；speakers 写整片里说话的每一个人，路人也算，叫法和「谁：」一样。",
   `10. ${PLACES}`,
-  '11. shots 后面再写一项 "isShortened"：创意里已经写好了台词或要念的文字，而总时长装不下，你删短或漏掉了其中一些，就写 true；否则写 false。',
+  "11. notYet：创意要求某件产品、物品后面才亮相，这一段还不能让观众看到它，就写它的图片编号；创意没有这样要求，或者这一段看得见它，就写空数组。",
+  '12. shots 后面再写一项 "isShortened"：创意里已经写好了台词或要念的文字，而总时长装不下，你删短或漏掉了其中一些，就写 true；否则写 false。',
 ].join("\n");
 
 /** Of a film whose shots are written already. */

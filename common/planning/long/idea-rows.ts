@@ -32,6 +32,7 @@ function mergedTo(given: IdeaBeat[], most: number): IdeaBeat[] {
       line: joinSpeech([first.line ?? "", second.line ?? ""]),
       characters: [...new Set([first, second].flatMap(({ characters = [] }) => characters))],
       places: first.places && second.places && [...first.places, ...second.places],
+      notYet: second.notYet,
     });
   }
   return beats;

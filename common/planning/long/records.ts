@@ -38,6 +38,8 @@ export interface LongfilmPlanShot
   isRead?: boolean;
   /** The wired pictures of places in which it plays; left out where nobody has said. */
   places?: string[];
+  /** The wired pictures of things that come only later, as long as nobody has changed the row. */
+  notYet?: string[];
   /** The lines of a written shot, each with its speaker before it. */
   said?: string;
   transitionType?: TransitionType;

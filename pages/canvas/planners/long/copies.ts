@@ -3,6 +3,7 @@ import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isLongShot } from "./group";
+import { reword } from "./run/own-words";
 import { keepOrder, wouldDiffer } from "./run/storyboard";
 
 /** A shot or a first frame speaks of other pictures and voices than before. A copy of a picture is called after its node. */
@@ -12,7 +13,7 @@ export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, 
     return lead + (nodes.get(nodeId)?.id ?? nodeId);
   };
   const retold = (text = "") => renameMarkers(text, renamed);
-  node.prompt = retold(node.prompt);
+  reword(node, retold(node.prompt));
   node.madeFrom &&= node.madeFrom.map(renamed);
   if (!isLongShot(node)) return;
   for (const own of ["rawPrompt", "written"] as const) node.longform[own] &&= retold(node.longform[own]);

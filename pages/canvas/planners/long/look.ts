@@ -27,7 +27,7 @@ import {
 } from "./group";
 import { othersOn, photosSince, showsOldLead, showsOldLook, showsOldPhoto, showsOldStart } from "./old-look";
 import { isTail } from "./run/continuation";
-import { isToldIn, isUsersPrompt } from "./run/own-words";
+import { isToldIn, isUsersPrompt, reword } from "./run/own-words";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
 
@@ -44,13 +44,13 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
   canvas.inStep(undefined, () => {
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
-      if (frame?.prompt) frame.prompt = renewed(frame.prompt, "", video);
+      if (frame?.prompt) reword(frame, renewed(frame.prompt, "", video));
       const { told } = frame?.longfilmFrame ?? {};
       if (told) told.looks = renewed(told.looks, "", video);
       const { looks = "", rawPrompt = "", written, structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
       const planned = (!structured && (looks || opening)) || undefined;
-      video.prompt = renewed(video.prompt ?? "", planned, video);
+      reword(video, renewed(video.prompt ?? "", planned, video));
       if (written !== undefined) video.longform.written = renewed(written, planned, video);
       video.longform.looks = renewed(looks, structured ? undefined : "", video);
       if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt, undefined, video);

@@ -19,7 +19,7 @@ export const showsOldLead = (lead: CanvasNode | undefined, { madeFrom = [] }: Ca
 /** The photo of somebody in it is another than when it was made. */
 export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) =>
   references.some((one) => {
-    const { src } = (one.of && shownNow(scene, one)) || {};
+    const { src } = (one.of && one.notWith === undefined && shownNow(scene, one)) || {};
     return src && madeFrom && !madeFrom.includes(src);
   });
 

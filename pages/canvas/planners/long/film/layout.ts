@@ -136,7 +136,10 @@ function layShots(
     const row = { ...given, line: spokenLine(given.line) };
     const { index, start, end, span, line, characters, said, sfx, transitionType = "hard_cut" } = row;
     const dressed = dressShot(film, row, anchor, group.longform.place);
-    const { looks, people, present, charRefs, refEntries, useAnchor, rewritePromptTokens: rebound } = dressed;
+    const { looks, people, present, useAnchor, rewritePromptTokens: rebound } = dressed;
+    const later = dressed.charRefs.filter(({ of }) => row.notYet?.includes(of));
+    const isShown = ({ id }: { id: string }) => !later.some((one) => one.id === id);
+    const [charRefs, refEntries] = [dressed.charRefs.filter(isShown), dressed.refEntries.filter(isShown)];
     const planned = {
       ...row,
       prompt: rebound(row.prompt),
@@ -216,6 +219,8 @@ function layShots(
       hasCharacter: charRefs.some(({ role }) => !own || !role),
     };
     writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries, looks }));
+    for (const node of frame && !chain ? [shot, frame] : [shot])
+      node.references.push(...later.map((one) => ({ ...one, notWith: node.prompt })));
     wireInto(canvas, shot, frame, useAnchor && anchor);
     return { frame, shot };
   });
@@ -238,9 +243,10 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
   const own = (row: LongfilmPlanShot) => {
     const before = written[row.index];
     const prompt = row.prompt === before.prompt ? row.prompt : withMarks(row.prompt, pictures.length);
-    const { characters } = row;
+    const { characters, line } = row;
+    const notYet = prompt === before.prompt && line === before.line ? row.notYet : undefined;
     const changedFrom = prompt === before.prompt ? undefined : { ...before, beats: undefined, characters };
-    return { ...asRewritten({ ...row, prompt }, before, names, called), changedFrom };
+    return { ...asRewritten({ ...row, prompt }, before, names, called), changedFrom, notYet };
   };
   return { ...film, shots: shots.map(own) };
 }

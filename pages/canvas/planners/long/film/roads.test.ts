@@ -7,8 +7,15 @@ import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
 import { installNodeTools } from "../../../operations/nodes";
 import { longformGroupBarMarkup } from "../bar";
-import { isLongGroup, type LongNode, longfilmNarrationNode, longformShots } from "../group";
+import {
+  isLongGroup,
+  type LongNode,
+  longfilmNarrationNode,
+  longformFrameRows,
+  longformShots,
+} from "../group";
 import { bibleOf, copyGroup, laidFilm, order, plannedFilm, speaks } from "../long.fixture";
+import { outdatedShots } from "../look";
 import { replanLongfilm } from "../replan";
 import { stitchLongform } from "../stitch";
 import type { PlannedFilm } from "./draft";
@@ -427,6 +434,36 @@ test.each([
   ]);
   // Of a lead nobody has spoken.
   expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film.id)).toEqual([]);
+});
+
+const [HIDDEN, SHOWN] = [["图1"], []];
+test.each([
+  ["kept back until the end", [HIDDEN, HIDDEN, SHOWN], "", [0, 0, 1]],
+  ["named before", [HIDDEN, HIDDEN, SHOWN], "阿宁剪下竹风筝的线头", [0, 1, 1]],
+  ["typed into a clip", [HIDDEN, HIDDEN, SHOWN], "clip", [0, 1, 1]],
+  ["typed into a first frame", [HIDDEN, HIDDEN, SHOWN], "frame", [0, 1, 1]],
+  ["forgotten after it was seen", [SHOWN, HIDDEN, HIDDEN], "", [1, 1, 1]],
+  ["shown nowhere", [HIDDEN, HIDDEN, HIDDEN], "", [1, 1, 1]],
+  ["of which nobody has said when it comes", [undefined, undefined, undefined], "", [1, 1, 1]],
+])("a thing that is %s goes to the segments that may show it", async (_, notYet, change, expected) => {
+  const laid = await laidFilm(speaks("甲"));
+  const { canvas, films, sent } = laid;
+  const texts = ["阿宁削着竹条", "阿宁剪下线头", "阿宁举起做好的风筝"];
+  if (/\p{Script=Han}/u.test(change)) texts[1] = change;
+  const shots = texts.map((prompt, at) => ({ prompt, notYet: notYet[at], characters: ["阿宁"] }));
+  const characters = [{ name: "阿宁", appearance: "短发" }];
+  const content = JSON.stringify({ shots, characters, materials: { 图1: "thing" } });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const wired = [{ title: "竹风筝.png" }];
+  const film = await plannedFilm(laid, { prompt: "阿宁做风筝，最后才亮相", target: 30 }, wired);
+  const { frame, video } = longformFrameRows(canvas, film)[1];
+  if (change === "clip") video.prompt = video.prompt!.replace(texts[1], "阿宁拿着做好的它进来");
+  if (change === "frame") frame!.prompt += "，手里拿着做好的它";
+  await laid.run(film);
+  const has = ({ refImages }: { refImages: string[] }) => Number(refImages.join().includes("竹风筝"));
+  const frames = sent.filter(({ size }) => size).slice(1);
+  expect([frames.map(has), films().map(has)]).toEqual([expected, expected]);
+  expect(outdatedShots(canvas, film), "what was made without it is not old").toBe("");
 });
 
 test("a product beside the film that is followed is nobody's face", async () => {

@@ -3,7 +3,7 @@ import { leastSegments, longfilmSingleShot } from "../../../../../common/models/
 import type { PromptSlot } from "../../../../../common/models/prompt-text";
 import type { ReferenceRecord } from "../../../../../common/models/types";
 import { findNames } from "../../../../../common/names-in-text";
-import type { DirectorPlan } from "../../../../../common/planning/long/director-plan";
+import type { DirectorPlan, DirectorShot } from "../../../../../common/planning/long/director-plan";
 import { PHOTOS, REF_PHOTOS } from "../../../../../common/planning/long/film-prompts";
 import {
   type Ask,
@@ -20,7 +20,7 @@ import { repeatedRows, scriptRows } from "../../../../../common/planning/long/sc
 import { picturesInOrder, shownOn, unnamedIn } from "../../../../../common/planning/long/segment-pictures";
 import { splitStructuredPromptLocally } from "../../../../../common/planning/long/structured-split";
 import { promptPartsOf } from "../../../../../common/prompts/prompt-parts";
-import { replaceMarkers } from "../../../../../common/prompts/prompt-tokens";
+import { replaceMarkers, splitAssetName } from "../../../../../common/prompts/prompt-tokens";
 import {
   composePromptWithReferenceText,
   fitReferenceText,
@@ -134,6 +134,18 @@ const inPlaces = <Beat extends Pick<LongfilmPlanShot, "places">>(
     return { ...beat, places: ids.length > 0 ? ids : places.length > 0 ? undefined : beat.places };
   });
 
+/** A product must never be missing: only what the idea keeps back waits, until a segment shows or names it. */
+function keptBack(beats: DirectorShot[], slots: PromptSlot[], { materials = {} }: StoryBible) {
+  const shows = ({ notYet = [], ...beat }: DirectorShot, { label, name }: PromptSlot) =>
+    !notYet.includes(label) ||
+    findNames(Object.values(beat).join("\n"), [label, splitAssetName(name).stem]).length > 0;
+  const things = slots.filter(({ refId }) => materials[refId] === "thing");
+  return beats.map((beat, at) => {
+    const later = things.filter((thing) => beats.findIndex((one) => shows(one, thing)) > at);
+    return { ...beat, notYet: later.map(({ refId }) => refId) };
+  });
+}
+
 const NO_PLAN = {
   structure: "",
   styleBible: "",
@@ -230,8 +242,8 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
     );
     if (directed) {
-      const shots = inPlaces(directed.shots, slots);
       storyBible = bibleOf(directed, slots);
+      const shots = inPlaces(keptBack(directed.shots, slots, storyBible), slots);
       if (shots.length >= least || local.length === 0) beats = shots;
       // Whoever has brought a long text was told before.
       if (beats === shots && directed.isShortened && !draft.isText)

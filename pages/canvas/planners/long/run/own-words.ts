@@ -12,6 +12,7 @@ import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { calledName, personCalled } from "../../../../../common/prompts/turns";
 import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
 import { isShotReady, isShotRunning } from "../../shot-runs";
 import { copyId } from "../frames";
 import {
@@ -38,8 +39,15 @@ import { picturesShared } from "./speakers";
  * 5. A compile (`references.ts`) writes the prompt anew, unless its user has laid it out: then it is sent as it stands.
  */
 
+/** What the program itself writes shows no more things than before. */
+export function reword(node: CanvasNode, prompt: string) {
+  for (const one of node.references ?? [])
+    if (one.notWith && one.notWith === node.prompt) one.notWith = prompt;
+  node.prompt = prompt;
+}
+
 export function writePrompt(shot: LongNode, prompt: string) {
-  shot.prompt = prompt;
+  reword(shot, prompt);
   shot.longform.written = prompt;
 }
 
