@@ -1,5 +1,5 @@
 import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
-import { manualReferences } from "../../../common/models/references";
+import { goesWith, manualReferences } from "../../../common/models/references";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { unsentReason } from "../../../common/models/unused-inputs";
 import { audioSourceOf } from "../../../common/planning/long/records";
@@ -209,7 +209,9 @@ function inWords(canvas: Canvas, film: CanvasNode) {
   const unused = canvas.unusedUpstream(film).map(({ id }) => id);
   const isEmpty = ({ type, src }: Partial<CanvasNode>) => (type === "video" || type === "audio") && !src;
   const isSent = (id: string) => !unused.includes(id) && !isEmpty(canvas.nodeById(id) ?? {});
-  const sent = film.references.filter((reference) => !unsentReason(canvas.scene, film, reference));
+  const sent = film.references.filter(
+    (reference) => goesWith(film, reference) && !unsentReason(canvas.scene, film, reference),
+  );
   const ids = [...(film.plevikShot ? [] : sourcesOf(canvas, film)), ...sent.map(({ id }) => id)];
   const fed = canvas.referenceImagesFor(film);
   const titleOf = (id: string) =>

@@ -16,10 +16,11 @@ export const showsOldLead = (lead: CanvasNode | undefined, { madeFrom = [] }: Ca
   madeFrom.includes(lead.id) &&
   !(isShotReady(lead) && madeFrom.includes(lead.src ?? ""));
 
-/** The photo of somebody in it is another than when it was made. */
+/** The photo of somebody in it is another than when it was made; of a thing that was kept back then it shows none. */
 export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: CanvasNode) =>
-  references.some((one) => {
-    const { src } = (one.of && one.notWith === undefined && shownNow(scene, one)) || {};
+  references.some(({ id, of, notWith, ...one }) => {
+    const isIn = notWith === undefined || madeFrom?.some((input) => input === id || input === of);
+    const { src } = (of && isIn && shownNow(scene, { ...one, id, of })) || {};
     return src && madeFrom && !madeFrom.includes(src);
   });
 

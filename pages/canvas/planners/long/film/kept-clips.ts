@@ -1,5 +1,5 @@
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
-import { isAddedPicture } from "../../../../../common/models/references";
+import { goesWith, isAddedPicture } from "../../../../../common/models/references";
 import { withFilmNames } from "../../../../../common/planning/long/people";
 import { keptWithClip, type LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
@@ -145,8 +145,9 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
   const pictures = picturesInOrder(film);
   const names = film.storyBible?.characters.map(({ name }) => name) ?? [];
   const shots = film.shots.map((row, at): LongfilmPlanShot => {
-    const { longform, references = [] } = kept[at]?.video ?? {};
-    if (!longform?.rawPrompt) return row;
+    const video = kept[at]?.video;
+    const { longform, references = [] } = video ?? {};
+    if (!video || !longform?.rawPrompt) return row;
     const { rawPrompt, dialogue: line = "", beats, characters, isRead, sfx } = longform;
     // The user's own storyboard is split as it was, but for a line that they have corrected on the clip's card.
     if (longform.structured) {
@@ -162,6 +163,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       isRead,
       sfx,
       places: pictures.filter(({ src }) => references.some((one) => one.src === src)).map(({ id }) => id),
+      notYet: references.flatMap((one) => (goesWith(video, one) ? [] : (one.of ?? []))),
       prompt: named(rawPrompt),
       beats: beats?.length ? beats.map((beat) => ({ ...beat, prompt: named(beat.prompt) })) : undefined,
       firstFramePrompt: "",

@@ -6,6 +6,7 @@ import { NODE_HEADING } from "../../../core/constants";
 import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
 import { installNodeTools } from "../../../operations/nodes";
+import { videoInput } from "../../../operations/records";
 import { longformGroupBarMarkup } from "../bar";
 import {
   isLongGroup,
@@ -436,34 +437,68 @@ test.each([
   expect(canvas.state.nodes.filter((one) => one.longfilmAnchor?.groupId === film.id)).toEqual([]);
 });
 
+/** A film whose director keeps the kite of its photo back as `notYet` says. */
+async function filmOfKite(texts: string[], notYet: (string[] | undefined)[]) {
+  const laid = await laidFilm(speaks("甲"));
+  const said = { line: "慢慢来。", characters: ["阿宁"] };
+  const shots = texts.map((prompt, at) => ({ prompt, notYet: notYet[at], ...said }));
+  const characters = [{ name: "阿宁", appearance: "短发" }];
+  const content = JSON.stringify({ shots, characters, materials: { 图1: "thing" } });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const wired = [{ title: "竹风筝.png" }];
+  const film = await plannedFilm(laid, { prompt: "阿宁做风筝，最后才亮相", target: 30 }, wired);
+  const photo = laid.canvas.state.nodes.find(({ title }) => title === wired[0].title)!;
+  return { ...laid, film, photo };
+}
+const hasKite = ({ refImages }: { refImages: string[] }) => Number(refImages.join().includes("竹风筝"));
+
 const [HIDDEN, SHOWN] = [["图1"], []];
 test.each([
   ["kept back until the end", [HIDDEN, HIDDEN, SHOWN], "", [0, 0, 1]],
   ["named before", [HIDDEN, HIDDEN, SHOWN], "阿宁剪下竹风筝的线头", [0, 1, 1]],
+  ["named by the end of its title", [HIDDEN, HIDDEN, SHOWN], "阿宁拿起风筝看了看", [0, 1, 1]],
   ["typed into a clip", [HIDDEN, HIDDEN, SHOWN], "clip", [0, 1, 1]],
   ["typed into a first frame", [HIDDEN, HIDDEN, SHOWN], "frame", [0, 1, 1]],
+  ["connected to a first frame", [HIDDEN, HIDDEN, SHOWN], "wire", [0, 1, 1]],
   ["forgotten after it was seen", [SHOWN, HIDDEN, HIDDEN], "", [1, 1, 1]],
   ["shown nowhere", [HIDDEN, HIDDEN, HIDDEN], "", [1, 1, 1]],
   ["of which nobody has said when it comes", [undefined, undefined, undefined], "", [1, 1, 1]],
 ])("a thing that is %s goes to the segments that may show it", async (_, notYet, change, expected) => {
-  const laid = await laidFilm(speaks("甲"));
-  const { canvas, films, sent } = laid;
-  const texts = ["阿宁削着竹条", "阿宁剪下线头", "阿宁举起做好的风筝"];
+  const texts = ["阿宁削着竹条", "阿宁剪下线头", "阿宁举起做好的它"];
   if (/\p{Script=Han}/u.test(change)) texts[1] = change;
-  const shots = texts.map((prompt, at) => ({ prompt, notYet: notYet[at], characters: ["阿宁"] }));
-  const characters = [{ name: "阿宁", appearance: "短发" }];
-  const content = JSON.stringify({ shots, characters, materials: { 图1: "thing" } });
-  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
-  const wired = [{ title: "竹风筝.png" }];
-  const film = await plannedFilm(laid, { prompt: "阿宁做风筝，最后才亮相", target: 30 }, wired);
+  const { canvas, film, photo, run, sent, films, shots } = await filmOfKite(texts, notYet);
   const { frame, video } = longformFrameRows(canvas, film)[1];
   if (change === "clip") video.prompt = video.prompt!.replace(texts[1], "阿宁拿着做好的它进来");
   if (change === "frame") frame!.prompt += "，手里拿着做好的它";
-  await laid.run(film);
-  const has = ({ refImages }: { refImages: string[] }) => Number(refImages.join().includes("竹风筝"));
+  if (change === "wire") canvas.connectNodes(photo.id, frame!.id);
+  await run(film);
   const frames = sent.filter(({ size }) => size).slice(1);
-  expect([frames.map(has), films().map(has)]).toEqual([expected, expected]);
+  expect([frames.map(hasKite), films().map(hasKite)]).toEqual([expected, expected]);
+  const told = shots(film).map((shot) => videoInput(canvas, shot, {}).inWords.madeFrom);
+  expect(told.map((titles) => Number(titles.includes(photo.title!)))).toEqual(expected);
   expect(outdatedShots(canvas, film), "what was made without it is not old").toBe("");
+  photo.src = "kelvo-media://media/another.png";
+  const showing = expected.flatMap((shows, at) => (shows ? at + 1 : []));
+  expect(outdatedShots(canvas, film)).toBe(`第 ${showing.join("、")} 段`);
+});
+
+test("a thing that its user has put into a clip is there when a new plan films that anew", async () => {
+  const texts = ["阿宁削着竹条", "阿宁剪下线头", "阿宁举起做好的它"];
+  const laid = await filmOfKite(texts, [HIDDEN, HIDDEN, SHOWN]);
+  const { canvas, film, films, run, settled } = laid;
+  film.longform.audioSource = "narration";
+  const [{ video }] = longformFrameRows(canvas, film);
+  video.prompt = video.prompt!.replace(texts[0], "阿宁拿着做好的它进来");
+  await run(film);
+  const made = films().length;
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, film));
+  // Its clips were made for a narration.
+  document.querySelector<HTMLElement>('dialog [data-film-sound="segments"]')!.click();
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
+  await run(canvas.state.nodes.findLast(({ longform }) => longform?.plan) as LongNode);
+  expect(films().slice(made).map(hasKite)).toEqual([1, 0, 1]);
 });
 
 test("a product beside the film that is followed is nobody's face", async () => {

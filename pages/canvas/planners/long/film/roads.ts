@@ -136,9 +136,12 @@ const inPlaces = <Beat extends Pick<LongfilmPlanShot, "places">>(
 
 /** A product must never be missing: only what the idea keeps back waits, until a segment shows or names it. */
 function keptBack(beats: DirectorShot[], slots: PromptSlot[], { materials = {} }: StoryBible) {
-  const shows = ({ notYet = [], ...beat }: DirectorShot, { label, name }: PromptSlot) =>
-    !notYet.includes(label) ||
-    findNames(Object.values(beat).join("\n"), [label, splitAssetName(name).stem]).length > 0;
+  const shows = ({ notYet = [], ...beat }: DirectorShot, { label, name }: PromptSlot) => {
+    const { stem } = splitAssetName(name);
+    // 茉莉香水.png is 香水 in a text.
+    const ends = Array.from(stem, (_, at) => stem.slice(at)).filter((end, at) => at === 0 || end.length > 1);
+    return !notYet.includes(label) || findNames(Object.values(beat).join("\n"), [label, ...ends]).length > 0;
+  };
   const things = slots.filter(({ refId }) => materials[refId] === "thing");
   return beats.map((beat, at) => {
     const later = things.filter((thing) => beats.findIndex((one) => shows(one, thing)) > at);

@@ -126,8 +126,8 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!frame || !group.longform.plan || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame))
     return;
   // A thing that its user has put into the first frame is in the clip, too.
-  if (frame.references.some(({ notWith }) => notWith && notWith !== frame.prompt))
-    for (const one of shot.references) one.notWith &&= "";
+  const opening = canvas.referenceImagesFor(frame).flatMap(({ id, of }) => [id, of]);
+  for (const one of shot.references) if (frame.imported || opening.includes(one.of)) one.notWith &&= "";
   const feeding = ({ id }: CanvasNode) =>
     canvas.state.edges.flatMap(
       ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
