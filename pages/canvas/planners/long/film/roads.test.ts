@@ -460,6 +460,7 @@ test.each([
   ["typed into a clip", [HIDDEN, HIDDEN, SHOWN], "clip", [0, 1, 1]],
   ["typed into a first frame", [HIDDEN, HIDDEN, SHOWN], "frame", [0, 1, 1]],
   ["connected to a first frame", [HIDDEN, HIDDEN, SHOWN], "wire", [0, 1, 1]],
+  ["perhaps on one's own first frame", [HIDDEN, HIDDEN, SHOWN], "own", [0, 1, 1]],
   ["forgotten after it was seen", [SHOWN, HIDDEN, HIDDEN], "", [1, 1, 1]],
   ["shown nowhere", [HIDDEN, HIDDEN, HIDDEN], "", [1, 1, 1]],
   ["of which nobody has said when it comes", [undefined, undefined, undefined], "", [1, 1, 1]],
@@ -471,9 +472,12 @@ test.each([
   if (change === "clip") video.prompt = video.prompt!.replace(texts[1], "阿宁拿着做好的它进来");
   if (change === "frame") frame!.prompt += "，手里拿着做好的它";
   if (change === "wire") canvas.connectNodes(photo.id, frame!.id);
+  const own = { src: "kelvo-media://media/own.png", status: "ready", imported: true } as const;
+  if (change === "own") canvas.putMedium(frame!, own);
   await run(film);
   const frames = sent.filter(({ size }) => size).slice(1);
-  expect([frames.map(hasKite), films().map(hasKite)]).toEqual([expected, expected]);
+  const drawn = expected.filter((_, at) => at !== 1 || change !== "own");
+  expect([frames.map(hasKite), films().map(hasKite)]).toEqual([drawn, expected]);
   const told = shots(film).map((shot) => videoInput(canvas, shot, {}).inWords.madeFrom);
   expect(told.map((titles) => Number(titles.includes(photo.title!)))).toEqual(expected);
   expect(outdatedShots(canvas, film), "what was made without it is not old").toBe("");

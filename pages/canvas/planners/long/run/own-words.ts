@@ -39,7 +39,7 @@ import { picturesShared } from "./speakers";
  * 5. A compile (`references.ts`) writes the prompt anew, unless its user has laid it out: then it is sent as it stands.
  */
 
-/** What the program itself writes shows no more things than before. */
+/** What the program itself writes shows no more things than before. Written past this, a text gets all photos, as a user's. */
 export function reword(node: CanvasNode, prompt: string) {
   for (const one of node.references ?? [])
     if (one.notWith && one.notWith === node.prompt) one.notWith = prompt;

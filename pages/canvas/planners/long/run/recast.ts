@@ -125,7 +125,7 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));
   if (!frame || !group.longform.plan || frame.longfilmFrame?.isTailBridge || isShotRunning(canvas, frame))
     return;
-  // A thing that its user has put into the first frame is in the clip, too.
+  // A thing that its user has put into the first frame is in the clip, too; a picture of their own may show it.
   const opening = canvas.referenceImagesFor(frame).flatMap(({ id, of }) => [id, of]);
   for (const one of shot.references) if (frame.imported || opening.includes(one.of)) one.notWith &&= "";
   const feeding = ({ id }: CanvasNode) =>
