@@ -38,7 +38,8 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
       most?: number,
     ) {
       const node = await whenSpoken(canvas, id, workspace, wait, signal, most);
-      if (node?.src || node?.path) return { made: [node], error: "" };
+      // One that could not be made anew still has what was there before.
+      if (node?.status !== "error" && (node?.src || node?.path)) return { made: [node], error: "" };
       const late = `还没有做好，做好后会在项目「${workspace}」里`;
       return { made: [], error: node ? node.error || "生成失败" : late };
     },

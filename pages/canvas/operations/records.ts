@@ -4,6 +4,7 @@ import { normalizeVideoGatewayResolution } from "../../../common/models/resoluti
 import { unsentReason } from "../../../common/models/unused-inputs";
 import { audioSourceOf } from "../../../common/planning/long/records";
 import { replaceMarkers } from "../../../common/prompts/prompt-tokens";
+import { isRunning } from "../../../common/records/node-status";
 import { type LateFilm, withPictureCount } from "../../../common/records/node-view";
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
@@ -186,7 +187,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false)
     record.note = `音频 ${heard.join("、")} 已经在它的声音里。换配音时用配音之前的视频：${parts.filter((id) => !heard.includes(id)).join("、")}`;
   if (node.live?.outputs?.length) record.liveOutputs = node.live.outputs;
   // Whoever waits for an agent's reading would take the one before for it.
-  if (node.type === "audio" && node.taskId?.startsWith(AGENT_RUN) && node.status !== "ready")
+  if (node.type === "audio" && node.taskId?.startsWith(AGENT_RUN) && isRunning(node))
     for (const name of ["src", "resolvedMediaUrl", "path"]) delete record[name];
   // The voice of what it says now may be one that the model made up.
   if (node.type === "audio") record.audioVoiceId = node.audioVoiceId || node.generatedVoiceId;

@@ -718,15 +718,18 @@ test("an agent's reading is the film's where its narration waits for these words
   const prompt = corrected(SCRIPT);
   const others = [read(SCRIPT), read(prompt)];
   card.prompt = prompt;
-  others.push(read(SCRIPT), read(prompt, { audioVoiceId: "another" }), read(prompt, { title: "试听" }));
+  card.audioVoiceDesc = "温和的老奶奶";
+  const voice = { audioVoiceDesc: card.audioVoiceDesc };
+  others.push(read(SCRIPT, voice), read(prompt), read(prompt, { ...voice, title: "试听" }));
   expect(others).not.toContain(card.id);
-  const id = read(prompt);
+  const id = read(prompt, voice);
   expect([id, card.src]).toEqual([card.id, before]);
   // Else the one before would be sent to the phone, or joined into a film.
   const told = () => call("canvas_get_node", { id }).data.src;
   expect(told()).toBeUndefined();
   call("canvas_patch_node", { id, status: "error", error: "音色不可用" });
-  expect([told(), read(prompt)]).toEqual([undefined, id]);
+  // Its voice may be followed by the next try.
+  expect([told(), read(prompt, voice)]).toEqual([before, id]);
   const task = { task_id: "t", remotePollUrl: "p", follow: true };
   call("canvas_patch_node", { id, status: "generating", ...task });
   await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));

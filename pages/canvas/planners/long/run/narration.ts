@@ -83,15 +83,20 @@ export function isOldReading(canvas: Canvas, group: LongNode): boolean {
 }
 
 /**
- * The narration that an agent has read out by its title: only where its card waits for just these words, in that voice. What is
- * heard already stays, and any other reading gets a card of its own.
+ * The narration that an agent has read out by its title: only where its card waits for just these words, and not in another voice
+ * than was chosen there. What is heard already stays, and any other reading gets a card of its own.
  */
-export function narrationDue(canvas: Canvas, { title, prompt, audioVoiceId = "" }: Partial<CanvasNode>) {
+export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
+  const isSame = (card: CanvasNode) =>
+    card.title === order.title &&
+    card.prompt?.trim() === order.prompt &&
+    (["audioVoiceId", "audioVoiceDesc"] as const).every(
+      (voice) => !card[voice] || card[voice] === order[voice],
+    );
   const due = canvas.state.nodes.filter(isLongGroup).flatMap((film) => {
     const card = longfilmNarrationNode(canvas, film);
     const isDue = card && !card.imported && (isShotPending(canvas, card) || isOldReading(canvas, film));
-    const isMeant = card?.title === title && card?.prompt?.trim() === prompt;
-    return isDue && isMeant && (card.audioVoiceId ?? "") === audioVoiceId ? card : [];
+    return isDue && isSame(card) ? card : [];
   });
   return due.length === 1 ? due[0] : undefined;
 }
