@@ -1662,6 +1662,18 @@ test("an agent hears which photos are sent besides those that it reads of or giv
   expect(sent()).toEqual(["街.jpg"]);
 });
 
+test("a photo that is taken off a film's segment leaves its first frame, too", () => {
+  const [kitchen] = people("厨房");
+  const film = canvas.addNode("group", { title: "长片" })!;
+  const copy = { ...added("厨房"), id: "lf-char-1", of: kitchen.id };
+  const card = (type: "image" | "video", fields: Partial<CanvasNode>) =>
+    canvas.addNode(type, { parentId: film.id, references: [copy], ...fields })!;
+  const shot = card("video", { longform: { index: 1 } });
+  const [other, frame] = [0, 1].map((index) => card("image", { longfilmFrame: { groupId: film.id, index } }));
+  expect(graph("disconnect", { from_id: "lf-char-1", to_id: shot.id }).ok).toBe(true);
+  expect([shot, frame, other].map((node) => canvas.referenceImagesFor(node).length)).toEqual([0, 0, 1]);
+});
+
 test("a film's first frame that an agent draws is made from the photo of now, though an earlier try has failed", () => {
   const [photo] = people("老周");
   const title = "第 1 段起点帧";

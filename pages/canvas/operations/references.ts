@@ -20,7 +20,7 @@ import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
 import { copyId } from "../planners/long/frames";
-import { isLongShot, type LongNode } from "../planners/long/group";
+import { indexOf, isLongShot, type LongNode, longfilmFrameNode } from "../planners/long/group";
 import { isUsersPrompt } from "../planners/long/run/own-words";
 import { photosNamed } from "../planners/long/run/recast";
 
@@ -278,15 +278,21 @@ export function photosLeft(canvas: Canvas, node: CanvasNode, ids: unknown[]): st
     : "";
 }
 
-/** Takes off the photos that feed a node without a wire. */
+/** Takes off the photos that feed a node without a wire; those of a film's segment leave its first frame, too. */
 export function disconnectPhotos(canvas: Canvas, from: string, to: string): boolean {
   const node = canvas.nodeById(to);
-  const photos = node ? photosOn(node, from) : [];
-  if (!node || photos.length === 0) return false;
+  const film = isLongShot(node) && canvas.nodeById(node.parentId);
+  const frame = film ? longfilmFrameNode(canvas, film, indexOf(node)) : undefined;
+  const held = [node, frame].flatMap((card) =>
+    card ? photosOn(card, from).map(({ id }) => ({ card, id })) : [],
+  );
+  if (held.length === 0) return false;
   canvas.pushHistory();
-  const { prompt } = node;
-  for (const { id } of photos) dropReference(node, id);
-  // What is missing there would pass for its user's change.
-  if (isPlanned(node)) node.prompt = prompt;
+  for (const { card, id } of held) {
+    const { prompt } = card;
+    dropReference(card, id);
+    // What is missing there would pass for its user's change.
+    if (isPlanned(card)) card.prompt = prompt;
+  }
   return true;
 }
