@@ -2,6 +2,7 @@ import { videoCapsOf } from "../../../common/models/catalogue-rules";
 import { connectedNodes } from "../../../common/models/inputs";
 import { dropReference, namedBy } from "../../../common/models/prompt-text";
 import {
+  goesWith,
   isOwnPhoto,
   orderBySlot,
   photosCalled,
@@ -139,7 +140,7 @@ function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefin
     ...one,
     src: shownNow(scene, one)?.src ?? one.src,
   }));
-  const { viaPrompt: _, ...photo } = shown[0] ?? {};
+  const { viaPrompt: _, notWith: _text, ...photo } = shown[0] ?? {};
   return photo.src && shown.every(({ src }) => src === photo.src) ? photo : undefined;
 }
 
@@ -176,7 +177,8 @@ export function attachReferenceEdges(
   const before = isCounted && !replace ? canvas.referenceImagesFor(target).map(videoRefKey) : [];
   const linked: string[] = [];
   for (const id of given) {
-    const isHeld = !canvas.nodeById(id) && target.references?.some((one) => one.id === id);
+    const isHeld =
+      !canvas.nodeById(id) && target.references?.some((one) => one.id === id && goesWith(target, one));
     const source = isHeld ? undefined : sourceCalled(canvas, id);
     const from = String(source?.id ?? "");
     const isThere = state.edges.some((edge) => String(edge.from) === from && String(edge.to) === target.id);

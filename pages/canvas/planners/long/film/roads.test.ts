@@ -7,6 +7,7 @@ import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
 import { installNodeTools } from "../../../operations/nodes";
 import { videoInput } from "../../../operations/records";
+import { attachReferenceEdges } from "../../../operations/references";
 import { longformGroupBarMarkup } from "../bar";
 import {
   isLongGroup,
@@ -460,6 +461,7 @@ test.each([
   ["typed into a clip", [HIDDEN, HIDDEN, SHOWN], "clip", [0, 1, 1]],
   ["typed into a first frame", [HIDDEN, HIDDEN, SHOWN], "frame", [0, 1, 1]],
   ["connected to a first frame", [HIDDEN, HIDDEN, SHOWN], "wire", [0, 1, 1]],
+  ["given to a clip by an agent that calls it by its copy's id", [HIDDEN, HIDDEN, SHOWN], "copy", [0, 1, 1]],
   ["perhaps on one's own first frame", [HIDDEN, HIDDEN, SHOWN], "own", [0, 1, 1]],
   ["forgotten after it was seen", [SHOWN, HIDDEN, HIDDEN], "", [1, 1, 1]],
   ["shown nowhere", [HIDDEN, HIDDEN, HIDDEN], "", [1, 1, 1]],
@@ -472,6 +474,8 @@ test.each([
   if (change === "clip") video.prompt = video.prompt!.replace(texts[1], "阿宁拿着做好的它进来");
   if (change === "frame") frame!.prompt += "，手里拿着做好的它";
   if (change === "wire") canvas.connectNodes(photo.id, frame!.id);
+  const copy = video.references.find(({ of }) => of === photo.id);
+  if (change === "copy") attachReferenceEdges(canvas, video, [copy?.id]);
   const own = { src: "kelvo-media://media/own.png", status: "ready", imported: true } as const;
   if (change === "own") canvas.putMedium(frame!, own);
   await run(film);
