@@ -166,6 +166,8 @@ function retellFrame(
       ...mark,
       // Its picture is there until it is drawn anew.
       ...(isShotReady(frame) && { shows, ...moment }),
+      // What the shot tells from now on was written after it.
+      ...(isForThis && { of: undefined }),
       told: isSameStart ? { ...told, text } : undefined,
     };
   }

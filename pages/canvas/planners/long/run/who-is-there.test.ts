@@ -369,6 +369,23 @@ test("a first frame that was drawn for words which are taken back is compared wi
   expect(asked.at(-1)).not.toContain("首帧是另外画的");
 });
 
+test("a first frame in words of its own is compared with both once its segment was ordered with it", async () => {
+  const { answers, asked, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  await ways["with its film"]();
+  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
+  change("看报", "弹琴");
+  const words = prompt!.replace("看报", "坐在钢琴前");
+  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  answers.push(reads(["林夏"], {}, true));
+  expect(await ways.alone()).toBe("");
+  answers.push(reads(["林夏"], {}, false));
+  for (const end of ["，合上琴盖", "，站起来"]) {
+    change("弹琴", `弹琴${end}`);
+    expect(await ways.alone()).toBe("");
+    expect(asked.at(-1)).toContain("首帧是另外画的");
+  }
+});
+
 test("a first frame is told which photo is of what it shows, also where its segment begins as before", async () => {
   const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
