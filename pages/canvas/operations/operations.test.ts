@@ -1662,12 +1662,14 @@ test("an agent hears which photos are sent besides those that it reads of or giv
   expect(sent()).toEqual(["街.jpg"]);
 });
 
-test("a photo that is taken off a film's segment leaves its first frame, too", () => {
+test("a photo that is taken off a film's segment leaves its first frame, too, and brings nothing that was kept back", () => {
   const [kitchen] = people("厨房");
   const film = canvas.addNode("group", { title: "长片" })!;
   const copy = { ...added("厨房"), id: "lf-char-1", of: kitchen.id };
+  const prompt = `她在${promptMarker(copy.id)}里`;
+  const references = [copy, { ...added("蛋糕"), notWith: prompt }];
   const card = (type: "image" | "video", fields: Partial<CanvasNode>) =>
-    canvas.addNode(type, { parentId: film.id, references: [copy], ...fields })!;
+    canvas.addNode(type, { parentId: film.id, references: structuredClone(references), prompt, ...fields })!;
   const shot = card("video", { longform: { index: 1 } });
   const [other, frame] = [0, 1].map((index) => card("image", { longfilmFrame: { groupId: film.id, index } }));
   expect(graph("disconnect", { from_id: "lf-char-1", to_id: shot.id }).ok).toBe(true);

@@ -22,7 +22,7 @@ import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
 import { copyId } from "../planners/long/frames";
 import { indexOf, isLongShot, type LongNode, longfilmFrameNode } from "../planners/long/group";
-import { isUsersPrompt } from "../planners/long/run/own-words";
+import { isUsersPrompt, reword } from "../planners/long/run/own-words";
 import { photosNamed } from "../planners/long/run/recast";
 
 const MAX_REFERENCES = 12;
@@ -293,8 +293,10 @@ export function disconnectPhotos(canvas: Canvas, from: string, to: string): bool
   for (const { card, id } of held) {
     const { prompt } = card;
     dropReference(card, id);
+    const { prompt: left = "" } = card;
+    card.prompt = prompt;
     // What is missing there would pass for its user's change.
-    if (isPlanned(card)) card.prompt = prompt;
+    if (!isPlanned(card)) reword(card, left);
   }
   return true;
 }
