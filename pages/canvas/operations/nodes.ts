@@ -358,7 +358,8 @@ export function installNodeTools(canvas: Canvas) {
     // A part of a longer film keeps the frame of the others; of an older one nobody knows whether it was asked for.
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
-    if (prompt && node.prompt) node.prompt = namePictures(canvas, node, node.prompt, before);
+    if (prompt && node.prompt)
+      node.prompt = namePictures(canvas, node, node.prompt, before, listOf(reference_node_ids));
     if (replaces) leavePhotos(node, photos, reference_node_ids);
     // The voices that the film has given to it stay.
     if (

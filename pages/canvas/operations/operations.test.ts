@@ -1583,6 +1583,21 @@ test("an agent may call a film's picture as its segments' prompts do", () => {
   expect(read().ok).toBe(false);
 });
 
+test("an agent counts a film's copy of a photo where it has given it to a clip", () => {
+  const [guest, bench] = people("茶客 长凳");
+  const clip = canvas.addNode("video")!;
+  const copy = { ...added("茶客"), id: "lf-char-1", of: guest.id, src: guest.src! };
+  clip.references = [copy];
+  for (const [given, prompt] of [
+    [[copy.id, bench.id], "@图1 坐在 @图2 上"],
+    [[bench.id, copy.id], "@图2 坐在 @图1 上"],
+  ]) {
+    run("canvas_update_node", { id: clip.id, reference_node_ids: given, prompt });
+    expect(clip.prompt).toBe(`${promptMarker(copy.id)} 坐在 ${promptMarker(bench.id)} 上`);
+    expect(canvas.promptTextForModel(clip)).toBe(prompt);
+  }
+});
+
 test("a photo that two copies of a film show differently is not taken for either", () => {
   const cards = people("旧照 新照");
   for (const { id: of } of cards) canvas.addNode("video")!.references = [{ ...added("她"), of }];

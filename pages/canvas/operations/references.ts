@@ -77,15 +77,17 @@ export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
 export const sourcesOf = (canvas: Canvas, node: CanvasNode): string[] =>
   feedingOf(canvas, node).flatMap(({ id, photo }) => (photo === undefined ? id : []));
 
-/** Those that a prompt counts; a subject takes as many numbers as it has pictures. */
-function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
+/** Those that a prompt counts; a subject takes as many numbers as it has pictures. `given`: by whoever writes it. */
+function countedPictures(canvas: Canvas, node: CanvasNode, given: unknown[]): { id: string }[] {
   if (node.plevikShot) return [];
   const fed = [...connectedNodes(canvas.scene, node), ...ownSources(canvas, node)].map(({ id }) => id);
   const pictures = feedingOf(canvas, node)
     .filter(({ id, type }) => fed.includes(id) && (type === "subject" || type === "image"))
     .map((source) => namedBy(source).map((picture) => onCard(node, picture)));
   const known = pictures.flat().map(({ id }) => id);
-  const others = node.type === "image" ? canvas.referenceImagesFor(node) : [];
+  const others = canvas
+    .referenceImagesFor(node)
+    .filter(({ id }) => node.type === "image" || given.includes(id));
   // What a picture's card has from elsewhere comes behind them, but before those that were connected after it was read.
   const blocks = [...pictures, ...others.filter(({ id }) => !known.includes(id)).map((one) => [one])]
     .filter((block) => block.length > 0)
@@ -97,14 +99,20 @@ function countedPictures(canvas: Canvas, node: CanvasNode): { id: string }[] {
  * Whom a prompt numbers, by their ids. Those who are gone from a picture's card come last: an order with their number is
  * refused, and what is written back still names them.
  */
-function numbered(canvas: Canvas, node: CanvasNode, written = ""): string[] {
+function numbered(canvas: Canvas, node: CanvasNode, written = "", given: unknown[] = []): string[] {
   const gone = node.type === "image" ? promptMarkers(written).map(({ refId }) => refId) : [];
-  return [...new Set([...countedPictures(canvas, node).map(({ id }) => id), ...gone])];
+  return [...new Set([...countedPictures(canvas, node, given).map(({ id }) => id), ...gone])];
 }
 
 /** The pictures that an agent has numbered go on being meant when others come or change places. `before`: what it has read. */
-export function namePictures(canvas: Canvas, node: CanvasNode, prompt: string, before?: string): string {
-  const ids = numbered(canvas, node, before);
+export function namePictures(
+  canvas: Canvas,
+  node: CanvasNode,
+  prompt: string,
+  before?: string,
+  given?: unknown[],
+): string {
+  const ids = numbered(canvas, node, before, given);
   // "@图4_Clip01_KF1" is a picture's title.
   const named = prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
     const id = ids[number - 1];
