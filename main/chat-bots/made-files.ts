@@ -17,6 +17,10 @@ export interface MadeFilesOptions {
 /** Names the pictures that senders sent: nobody gets those back. */
 export const RECEIVED = "chat-in";
 
+/** A speech or a film that could not be made anew still has what was there before. */
+const isEarlier = ({ type, status }: { type?: string; status?: string }) =>
+  type !== "image" && status === "error";
+
 /** The files that a message has brought about. */
 export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
   /** Without those that have been sent. */
@@ -38,8 +42,7 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
       most?: number,
     ) {
       const node = await whenSpoken(canvas, id, workspace, wait, signal, most);
-      // One that could not be made anew still has what was there before.
-      if (node?.status !== "error" && (node?.src || node?.path)) return { made: [node], error: "" };
+      if (node && !isEarlier(node) && (node.src || node.path)) return { made: [node], error: "" };
       const late = `还没有做好，做好后会在项目「${workspace}」里`;
       return { made: [], error: node ? node.error || "生成失败" : late };
     },
@@ -61,7 +64,7 @@ export function createMadeFiles({ canvas, arrived, places }: MadeFilesOptions) {
       const comingOf = (kind: string) =>
         nodes.filter((node) => node.type === kind && isComing(node)).map(({ id }) => id);
       return {
-        files: filesOf(nodes.filter(({ isAgents }) => isAgents)),
+        files: filesOf(nodes.filter((node) => node.isAgents && !isEarlier(node))),
         coming: { speeches: comingOf("audio"), films: comingOf("video") },
       };
     },
