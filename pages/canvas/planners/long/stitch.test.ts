@@ -92,12 +92,12 @@ test("the bar tells that a joined film is old from when a clip, its length, the 
 
 const OTHER = "another text";
 test.each([
-  ["its film's lines", 0.29, undefined],
-  ["its film's lines", 0.3, 1],
-  ["its film's lines", 2.6, 3],
-  [OTHER, 1, undefined],
-  [OTHER, 1.6, 2],
-])("whose narration reads %s and is cut off by %s s hears of %s s too many", async (reads, excess, told) => {
+  ["its film's lines", 0.29, "nothing"],
+  ["its film's lines", 0.3, "1 s"],
+  ["its film's lines", 2.6, "3 s"],
+  [OTHER, 1, "nothing"],
+  [OTHER, 1.6, "2 s"],
+])("whose narration reads %s and is cut off by %s s hears of %s", async (reads, excess, told) => {
   const film = await laidFilm(speaks("", ""), { audioSource: "narration" });
   const { canvas, group, run, settled, toasts, tools } = film;
   await run();
@@ -110,5 +110,6 @@ test.each([
   tools.stitch.mockResolvedValue({ ok: true, data } as any);
   await settled(stitchLongform(canvas, group));
   await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
-  expect(toasts.at(-1)!.match(/^旁白比成片长 (\d+) 秒，念白尾巴被截了/)?.[1]).toBe(told && `${told}`);
+  const [, seconds] = /^旁白比成片长 (\d+) 秒，念白尾巴被截了/.exec(toasts.at(-1)!) ?? [];
+  expect(seconds ? `${seconds} s` : "nothing").toBe(told);
 });

@@ -77,6 +77,16 @@ async function filmWith(name: string, said: string, prompt: string, photos: stri
       append_reference_node_ids: photos.map((one) => one.id),
     });
   };
+  /** As an agent draws the first frame anew, in other words. */
+  function redraw(from: string, to: string) {
+    const { title, prompt = "" } = longfilmFrameNode(canvas, film, 2)!;
+    canvas.applyTool("canvas_write_node", {
+      kind: "image",
+      title,
+      prompt: prompt.replace(from, to),
+      src: "new.png",
+    });
+  }
   const sent = () => films().findLast(({ client }) => client.nodeId === shot.id);
   return {
     answers,
@@ -86,6 +96,7 @@ async function filmWith(name: string, said: string, prompt: string, photos: stri
     drawings: () => laid.sent.filter(({ size }) => size),
     order: (of: string) => order(laid, of),
     pictured,
+    redraw,
     sent,
     shot,
     toasts: laid.toasts,
@@ -327,11 +338,9 @@ test.each([
   ["the first frame was drawn in other words before", "织毛衣"],
 ])("whoever comes only later may go again, also where %s", async (_, begins) => {
   const staying = "老周妈妈";
-  const { answers, canvas, change, shot, ways } = await filmWith(staying, reads([staying]), "雨天", []);
+  const { answers, change, redraw, ways } = await filmWith(staying, reads([staying]), "雨天", []);
   await ways["with its film"]();
-  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
-  const words = prompt!.replace("看报", begins);
-  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  redraw("看报", begins);
   for (const [who, from, to] of [
     ["老周", "看报", `${begins}，老周端茶进来`],
     ["店员", "，老周端", "，店员端"],
@@ -343,11 +352,9 @@ test.each([
 });
 
 test("whoever was drawn into a first frame and has gone since is told, though they came only later", async () => {
-  const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  const { answers, change, redraw, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
-  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
-  const words = prompt!.replace("看报", "看报，老周端茶进来");
-  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  redraw("看报", "看报，老周端茶进来");
   answers.push(reads(["林夏", "老周"], {}, false));
   change("看报", "看报，老周端茶进来");
   expect(await ways.alone()).toBe("");
@@ -357,12 +364,10 @@ test("whoever was drawn into a first frame and has gone since is told, though th
 });
 
 test("a first frame that was drawn for words which are taken back is compared with what it shows", async () => {
-  const { answers, asked, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  const { answers, asked, change, redraw, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
-  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
   change("看报", "弹琴");
-  const words = prompt!.replace("看报", "弹琴");
-  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  redraw("看报", "弹琴");
   change("弹琴", "看报，笑了");
   answers.push(reads(["林夏"], {}, true));
   expect(await ways.alone()).toContain("开头还是原来的画面");
@@ -370,12 +375,10 @@ test("a first frame that was drawn for words which are taken back is compared wi
 });
 
 test("a first frame in words of its own is compared with both once its segment was ordered with it", async () => {
-  const { answers, asked, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
+  const { answers, asked, change, redraw, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
-  const { title, prompt } = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
   change("看报", "弹琴");
-  const words = prompt!.replace("看报", "坐在钢琴前");
-  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt: words, src: "new.png" });
+  redraw("看报", "坐在钢琴前");
   answers.push(reads(["林夏"], {}, true));
   expect(await ways.alone()).toBe("");
   answers.push(reads(["林夏"], {}, false));
