@@ -4,6 +4,7 @@ import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import type { GroupWork } from "../group-work";
 import { removeNodes } from "../laying";
@@ -139,9 +140,24 @@ export const shotHasDialogue = ({ longform, prompt }: LongNode) =>
 export const isMaking = (canvas: Canvas, group: CanvasNode) =>
   canvas.groupChildren(group.id).some((node) => isShotRunning(canvas, node));
 
-/** A master that holds a film stays, as does whatever else stands outside. */
+/** A master that holds a film stays, as does whatever else stands outside, and a voice that another film uses. */
 export function removeLongformGroupDeep(canvas: Canvas, group: LongNode) {
   const master = longformMasterOf(canvas, group);
-  removeNodes(canvas, [group, ...canvas.groupChildren(group.id), ...(master && !master.src ? [master] : [])]);
+  const own = [group, ...canvas.groupChildren(group.id), ...(master && !master.src ? [master] : [])];
+  const isOwn = (id: string) => own.some((node) => node.id === id);
+  const userOf = ({ id, longfilmVoiceAnchor }: CanvasNode) => {
+    const fed = canvas.state.edges.find(({ from, to, lineage }) => from === id && !lineage && !isOwn(to));
+    return longfilmVoiceAnchor && canvas.nodeById(fed?.to);
+  };
+  const lent = own.filter(userOf);
+  removeNodes(
+    canvas,
+    own.filter((node) => !lent.includes(node)),
+  );
+  for (const voice of lent)
+    setFields(voice, {
+      ...canvas.derivedPlacement(userOf(voice)!, voice.width, voice.height),
+      parentId: null,
+    });
   canvas.state.selected = new Set();
 }

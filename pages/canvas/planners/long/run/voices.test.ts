@@ -6,8 +6,9 @@ import type { CanvasNode } from "../../../core/types";
 import { installNodeTools } from "../../../operations/nodes";
 import { soundsFor } from "../film/cast";
 import type { PlannedFilm } from "../film/draft";
-import type { LongNode } from "../group";
+import { type LongNode, longfilmVoiceAnchorNodes } from "../group";
 import { bibleOf, laidFilm, layDrama, order, speaks } from "../long.fixture";
+import { oldClips } from "./storyboard";
 
 test("without samples each person's voice is cut once, also over a second run", async () => {
   const beats = speaks("甲", "乙", "甲", "乙").map(
@@ -673,4 +674,25 @@ test("a clip of an agent's film that its user tells in plain words keeps the fac
   expect(film.films().at(-1)!.prompt).toMatch(
     /来自 @图1 的主体形象参考.*来自 @音1 的角色音色.*雨里，她回头说/s,
   );
+});
+
+test("a finished sequel is not old once its first film, whose voice it speaks in, is planned from another idea", async () => {
+  const storyBible = bibleOf({ 甲: "短发" });
+  const { canvas, run, lay, shots, group } = await laidFilm(speaks("甲", "甲"), { storyBible });
+  await run();
+  const [voice] = longfilmVoiceAnchorNodes(canvas, group);
+  const node = canvas.addNode("video", { prompt: "第二集" })!;
+  const sequel = await lay(speaks("甲", "甲"), { node });
+  for (const { id } of shots(sequel)) canvas.connectNodes(voice.id, id);
+  await run(sequel);
+  await lay(speaks("猫"), {
+    prompt: "一只猫",
+    storyBible: bibleOf({ 猫: "橘色" }),
+    replacesGroupId: group.id,
+  });
+  expect(canvas.nodeById(group.id)).toBeUndefined();
+  expect(oldClips(canvas, shots(sequel))).toBe("");
+  expect(canvas.referenceAudiosFor(shots(sequel)[0]).map(({ id }) => id)).toEqual([voice.id]);
+  canvas.undo();
+  expect(canvas.nodeById(voice.id)?.parentId).toBe(group.id);
 });
