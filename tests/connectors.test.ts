@@ -25,7 +25,7 @@ const atRest = (page: Page) =>
       (window.replica!.exportChatHistory!().at(-1) as any)?.role === "assistant",
   );
 
-test("a server that the user wrote into mcp.json works for the agent, each call after a yes, and ends with the program", async () => {
+test("a server that the user wrote into mcp.json works for the agent, after a yes for each call until they trust its tool, and ends with the program", async () => {
   const notes = join(program.userData, "notes.txt");
   const entry = { command: process.execPath, args: [SERVER, "", notes] };
   writeFileSync(join(program.userData, "mcp.json"), JSON.stringify({ mcpServers: { notes: entry } }));
@@ -50,11 +50,21 @@ test("a server that the user wrote into mcp.json works for the agent, each call 
     const asked = await decide(page, button);
     expect(asked).toContain("notes · Write-Note");
     expect(asked).toContain(text);
-    // No approval stands for the next call.
-    expect(asked).not.toContain("不再询问");
     await atRest(page);
   }
-  expect(readFileSync(notes, "utf8")).toBe("雨\n雪\n");
+  await say(page, call("mcp_notes_write_note", { text: "霜" }));
+  await page.waitForSelector("#toolConfirmRemember");
+  await page.click("#toolConfirmRemember");
+  await decide(page);
+  await atRest(page);
+  await say(page, call("mcp_notes_write_note", { text: "雾" }));
+  await expect.poll(() => readFileSync(notes, "utf8")).toBe("雨\n雪\n霜\n雾\n");
+  await atRest(page);
+
+  // What reaches every tool of a program is asked for each time.
+  await say(page, call("connector_call", { id: "notes", tool: "Write-Note", args: { text: "雷" } }));
+  expect(await decide(page, "Reject")).not.toContain("不再询问");
+  await atRest(page);
 
   const running = () => spawnSync("pgrep", ["-f", notes], { encoding: "utf8" }).stdout.trim();
   expect(running()).not.toBe("");

@@ -42,7 +42,7 @@ const stateOf = (id: string) => manager.listServers().find((one) => one.id === i
 const isAlive = (pid: string) =>
   /^[^Z\s]/.test(spawnSync("ps", ["-o", "stat=", "-p", pid], { encoding: "utf8" }).stdout.trim());
 
-test("a connected program's tools are the agent's, each call for the user to approve", async () => {
+test("a connected program's tools are the agent's, for the user to approve until they trust one", async () => {
   start({ " Notes ": server("", notes), "Bad Id": server() });
   expect(manager.listServers().map(({ id }) => id)).toEqual(["notes"]);
   const [first, second] = await Promise.all([manager.connect("notes"), manager.connect("notes")]);
@@ -63,8 +63,8 @@ test("a connected program's tools are the agent's, each call for the user to app
     args: { text: { type: "string", required: true, desc: "内容" }, page: { type: "number" } },
     sideEffect: "external",
     needsConfirm: true,
-    confirmEach: true,
   });
+  expect(tools[0]!.confirmEach).toBeUndefined();
   expect(await manager.callTool("mcp_notes_write_note", { text: "雨", page: 2 })).toEqual({
     ok: true,
     data: { connector: "notes", tool: "Write-Note", text: "已写下：雨（第 2 页）" },

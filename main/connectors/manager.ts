@@ -288,7 +288,6 @@ export function createMcpManager(options: McpManagerOptions) {
             sideEffect: "external",
             mayRepeat: true,
             needsConfirm: true,
-            confirmEach: true,
             resultLimit: 11_500,
             group: `mcp:${id}`,
             run: (args, { signal }) => callTool(exposed, args, signal),

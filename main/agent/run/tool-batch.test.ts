@@ -299,6 +299,20 @@ test("a second try that clearly failed is tried again without a question, and it
   ]);
 });
 
+test("what has failed in another program may be half done there: it is asked for again", async () => {
+  const confirm = vi.fn(async () => true);
+  const render: TestTool = {
+    name: "mcp_blender_render",
+    sideEffect: "external",
+    needsConfirm: true,
+    mayRepeat: true,
+    run: async () => ({ ok: false, error: "第 3 行出错" }),
+  };
+  const run = testRun({ tools: [render], input: { confirm } });
+  for (const _ of [1, 2]) await executeToolBatch(run, [{ tool: render.name, args: {} }], { thought: "" });
+  expect(confirm).toHaveBeenCalledTimes(2);
+});
+
 test("nobody is asked for the price of what its tool would refuse", async () => {
   const make = vi.fn(done);
   const confirm = vi.fn(async () => true);
