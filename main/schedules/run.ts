@@ -115,7 +115,7 @@ const OTHERS_TASK = "现在登录的不是设置这个任务的账号，没有�
 const RULES = `这是定时任务的一次执行。指令里的时间和重复（例如“每天早上”）已经由定时任务负责：现在就把这一次做完，不要新建、修改或执行定时任务；指令要求停掉时才暂停它。`;
 const POSTS = `作品做好后，程序会自动写文案并发到平台，不要自己打开浏览器发布。结束时在 reply 旁边再写 "post_nodes"：选定要发的作品的节点 id，按先后写成数组，从文件夹导入的也可以选；落选的、有错的和只当素材的不写。不写这一项，这次新做的图片会全部发出。`;
 /** The program does so only when the run is over. */
-const WORKED_ON = `只有任务还要在成片上再加工（例如加水印）时例外：自己用 submit_video_node 提交，成片后再加工。`;
+const WORKED_ON = `只有你还要拿成片做别的事（例如加水印、发到微信）时例外：自己用 submit_video_node 提交，几段拼成一部，再接着做。`;
 const ONE_FILM = `一次只发一条视频：几段要先拼成一条，否则不会发布。`;
 
 function rulesOf({ pipeline, autoPublish }: ScheduledTask): string {

@@ -3,6 +3,7 @@ import type { ConfirmRequest } from "../../../common/records/agent";
 import { withoutYes } from "../../../practice/chat/results";
 import type { ToolResult } from "../../base/tools/record";
 import { prepareSubmission } from "../generation/video-request";
+import { FILMS_FOLLOW } from "../unattended";
 import type { Run } from "./state";
 import { type TestTool, testRun } from "./state.fixture";
 import { executeToolBatch } from "./tool-batch";
@@ -51,7 +52,10 @@ test.each([
   expect(["每条消息的积分上限", "再发一条消息接着做"].map((words) => error.includes(words))).toEqual(told);
 });
 
-test("with nobody at the window no shot of a film is bought that cannot be paid whole", async () => {
+test.each([
+  ["", ""],
+  [", also where the program would submit them later", FILMS_FOLLOW],
+])("with nobody at the window no shot of a film is bought that cannot be paid whole%s", async (_, rules) => {
   const submit = vi.fn(done);
   let laid = 0;
   let isEarly = true;
@@ -67,7 +71,8 @@ test("with nobody at the window no shot of a film is bought that cannot be paid 
     }),
   ];
   const canvas = { call: async () => ({ ok: true, data: { type: "video" } }) };
-  const run = testRun({ tools, input: { unattended: true }, services: { canvas } as object });
+  const input = { unattended: true, extraSystemRules: rules };
+  const run = testRun({ tools, input, services: { canvas } as object });
   const send = (...ids: string[]) =>
     executeToolBatch(
       run,

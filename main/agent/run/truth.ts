@@ -113,13 +113,11 @@ const WAITING: Record<string, string> = { video: "视频", image: "图片", audi
 const idsOf = ({ node_id, node_ids }: ToolCallRecord) => [node_ids ?? node_id ?? []].flat();
 
 /** Cards that the run has laid for media and neither ordered nor taken away: their ids with their kinds. */
-export function laidCards({ state, input }: Run): Map<string, string> {
+export function laidCards({ state }: Run): Map<string, string> {
   const done = state.toolCalls.filter(({ ok }) => ok);
   const laid = done.flatMap((call) => {
     const kind = call.tool === "generate_video" ? "video" : call.laid;
-    // The program submits films itself when the run is over.
-    const isFollowed = kind === "video" && input.extraSystemRules?.includes(FILMS_FOLLOW);
-    return kind && !isFollowed ? idsOf(call).map((id) => [id, kind] as const) : [];
+    return kind ? idsOf(call).map((id) => [id, kind] as const) : [];
   });
   const cards = new Map(laid);
   const made = done.filter(({ sideEffect }) => sideEffect === "cost").flatMap(idsOf);
@@ -128,8 +126,13 @@ export function laidCards({ state, input }: Run): Map<string, string> {
   return cards;
 }
 
-const waitingCards = (run: Run) =>
-  new Map([...laidCards(run)].filter(([id]) => !run.settledCards.includes(id)));
+function waitingCards(run: Run) {
+  // The program submits films itself when the run is over.
+  const isFollowed = run.input.extraSystemRules?.includes(FILMS_FOLLOW);
+  const waits = ([id, kind]: [string, string]) =>
+    !run.settledCards.includes(id) && !(isFollowed && kind === "video");
+  return new Map([...laidCards(run)].filter(waits));
+}
 
 /** Whoever orders what is there would pay for a part of the film. */
 const lacksClips = (run: Run) => made(run, /^generate_video$/) && run.flow?.isHalfDone?.() === true;
