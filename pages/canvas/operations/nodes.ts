@@ -21,6 +21,7 @@ import { narrationDue } from "../planners/long/run/narration";
 import { takeOffAdded } from "../planners/long/run/recast";
 import { noteChange, noteWritten, type Writer } from "../planners/long/run/storyboard";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
+import { voiceDue } from "../planners/long/run/voice-samples";
 import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
 import { changedLineOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
@@ -233,8 +234,8 @@ export function installNodeTools(canvas: Canvas) {
 
     const fields = nodeFieldsOf(kind, args);
     const isRead = kind === "audio" && isRunning(fields) && !createOnly;
-    const narration = isRead ? narrationDue(canvas, fields) : undefined;
-    if (narration) return patch({ ...args, id: narration.id });
+    const reading = isRead ? (narrationDue(canvas, fields) ?? voiceDue(canvas, fields)) : undefined;
+    if (reading) return patch({ ...args, id: reading.id });
     if (fields.src) fields.agentFile = fileNameOf(fields.src);
     const isPicture = kind === "image" && !createOnly;
     const isDrawn = isPicture && fields.src && !fields.imported;

@@ -58,7 +58,7 @@ const LONG_FILM = [
   "改过的段要用 submit_video_node 重做，时长和画幅也在那里改；全部做好后请用户点编组上的「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。",
 ];
 const OWN_VOICES =
-  "台词写在各段的提示词里。换声音：用 generate_audio 录一段新音色，用 canvas_update_node 换进他说话的各段。";
+  "台词写在各段的提示词里。换声音：用 generate_audio 录一段新音色，标题照旧写他那张「角色音色」卡的，就换在原卡上，另起标题则两段都留着；没有这张卡，再用 canvas_update_node 把新音色换进他说话的各段。";
 const ONE_VOICE =
   "台词由「旁白」音频卡统一念：用 canvas_update_node 改那张卡的提示词，请用户在卡上换音色、点「生成」，各段不用重做。";
 

@@ -33,7 +33,7 @@ import { compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
-import { getsVoices, voicedPeople, wireFilmVoices } from "./voice-wiring";
+import { getsVoices, voicedPeople, voicesComing, wireFilmVoices } from "./voice-wiring";
 import { ASKING, whoIsThere } from "./who-is-there";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
@@ -299,6 +299,9 @@ export function readyForAgent(
       };
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };
+    const spoken = voicesComing(canvas, group, node);
+    if (spoken.length > 0)
+      return { missing: `这一段要用的${quotedTitles(spoken)}正在录：等它录好再提交，不要重录` };
     // One that has failed holds up none: the next one lends the voices.
     const others = clipsToHear(canvas, group, node)
       .map(({ clip }) => clip)

@@ -4,7 +4,7 @@ import { MOST_VOICES } from "../../../../../common/planning/long/voice-roles";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { layNode } from "../../laying";
-import { isShotPending, isShotReady } from "../../shot-runs";
+import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 import { voiceTitle } from "../frames";
 import { addSound } from "../grid";
 import {
@@ -61,6 +61,12 @@ export function samplesOf(canvas: Canvas, group: LongNode, heard = heardPeople(c
       longfilmVoiceAnchor: { groupId: group.id, speaker, voiceDesc },
     },
   }));
+}
+
+/** The voice that an agent has spoken anew under its title. Any other gets a card of its own, as where two films have one. */
+export function voiceDue(canvas: Canvas, { title }: Partial<CanvasNode>) {
+  const known = canvas.state.nodes.filter((node) => node.longfilmVoiceAnchor && node.title === title);
+  return known.length === 1 && !isShotRunning(canvas, known[0]) ? known[0] : undefined;
 }
 
 const laySamples = (canvas: Canvas, group: LongNode): CanvasNode[] =>

@@ -16,7 +16,7 @@ import { isNarrator } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
-import { isShotPending, isShotReady } from "../../shot-runs";
+import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, shotHasDialogue } from "../group";
 import { adoptUsersPrompt, isUsersPrompt, writePrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
@@ -93,6 +93,15 @@ export const voicedPeople = (canvas: Canvas, group: LongNode) =>
     longfilmVoiceAnchorNodes(canvas, group)
       .filter(isShotReady)
       .map((voice) => speakerOf(canvas, voice)),
+  );
+
+/** Those of a shot's speakers that are being spoken just now. */
+export const voicesComing = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  longfilmVoiceAnchorNodes(canvas, group).filter(
+    (voice) =>
+      isShotRunning(canvas, voice) &&
+      getsVoices(canvas, group, shot) &&
+      rolesOf(canvas, group, shot).some(({ name }) => name === speakerOf(canvas, voice)),
   );
 
 /** Whether anybody has one, also of the user's own. */

@@ -541,6 +541,40 @@ test("a shot that an agent orders has the samples that its film has; without the
   expect([voices(), sent.length]).toEqual([["", 1], length]);
 });
 
+test.each([
+  ["a sample", bibleOf({ 甲: "短发" })],
+  ["cut from a clip", undefined],
+])(
+  "a voice that an agent speaks anew under its title takes the place of the film's, which was %s",
+  async (_, storyBible) => {
+    const film = await laidFilm(speaks("甲", "甲", "甲"), { storyBible });
+    const { canvas, fails, group, run, shots } = film;
+    Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 0 }), isInView: () => false });
+    installOperations(canvas);
+    installNodeTools(canvas);
+    fails.video = ({ prompt }) => prompt.includes("画面2") && new Error("拒收");
+    await run();
+    const [voice] = longfilmVoiceAnchorNodes(canvas, group);
+    const speak = (title = "") => {
+      const order = { kind: "audio", title, prompt: "你好", status: "queued", awaitingTask: true };
+      return (canvas.applyTool("canvas_write_node", order) as any).node_id;
+    };
+    const sent = () => {
+      const { data } = canvas.applyTool("canvas_get_node", {
+        id: shots()[2].id,
+        with_video_input: true,
+      }) as any;
+      return data.whyHeld || data.videoInput.refAudios;
+    };
+    const { src } = voice;
+    expect([speak(`${voice.title}（另一版）`) === voice.id, sent()]).toEqual([false, [src]]);
+    expect([speak(voice.title), sent()]).toEqual([voice.id, expect.stringContaining("等它录好再提交")]);
+    const spoken = { id: voice.id, status: "ready", src: "kelvo-media://media/new.wav" };
+    canvas.applyTool("canvas_patch_node", spoken);
+    expect(sent()).toEqual([spoken.src]);
+  },
+);
+
 test("the shot that lent its film the voices has them, too, when it is made anew", async () => {
   const film = await laidFilm(speaks("甲", "甲"));
   const { run, shots, films, canvas } = film;
