@@ -27,12 +27,13 @@ export function createIdeaFlows({ userData = "", ideaModel, log }: IdeaOptions):
     if (!beginsWithCards(run.skillId)) return undefined;
     const isBlessing = isBlessingVideoSkill(run.skillId);
     const chat = ideaChat(run, ideaModel);
-    const { film, isTalk, goesOn, unheardOrder, form, wantsCards } = meant;
+    const { film, wants, unheardOrder, form, wantsCards } = meant;
+    const isTalk = wants === "other";
     // Said again in other words, the order stands as it was.
     if (unheardOrder && !film) run.userGoal = `${unheardOrder}\n${run.input.message}`;
     const kept = film ?? run.input.resume ?? undefined;
     // Who was stopped at other cards still wants them, until they wish for something else.
-    const isWish = film && !isTalk && !goesOn;
+    const isWish = film && wants === "change";
     const isOpen = kept?.growthRedraw === true || asNumber(kept?.redrawSeconds) > 0;
     const { message } = run.input;
     const isOtherLength = isBlessing && film && !isTalk && wantsOtherLength(run, film, form);

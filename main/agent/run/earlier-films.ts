@@ -7,6 +7,7 @@ import { checkpointOf } from "./checkpoints";
 import { earlierMessages, heldIn, isOlderTalk } from "./earlier";
 import { addNote, adoptCalls, GO_ON } from "./hosting";
 import { findTasks, messageText } from "./messages";
+import type { Reading } from "./reading";
 import type { Checkpoint, Message, Run, RunFlow, RunState } from "./state";
 import { nodesOfCalls } from "./truth";
 
@@ -21,26 +22,10 @@ export interface FilmNote {
   isDone: boolean;
 }
 
-/** What the run's message is about. */
-export interface Meant {
+/** What the run's message is about, as it was read. */
+export interface Meant extends Partial<Omit<Reading, "film">> {
   /** The film that is there. */
   film?: Checkpoint;
-  /** The user agrees to its next step, as if they had pressed the button. */
-  goesOn?: boolean;
-  /** They only say something of a film that is done. */
-  isTalk?: boolean;
-  /** Surely another one. */
-  isNew?: boolean;
-  /** How it shall be made, as the model has read it; undefined when it was not asked or did not tell. */
-  form?: string;
-  /** Another idea than the film's is wanted. */
-  wantsCards?: boolean;
-  /** The film is only to follow what its user has changed there. */
-  follows?: boolean;
-  /** The user agrees to its next step, too, once their wish is done. */
-  goesOnAfter?: boolean;
-  /** They want it in one go, and to be asked nothing meanwhile. */
-  wantsAll?: boolean;
   /** The message before this one, when its run ended too early to understand it. */
   unheardOrder?: string;
 }

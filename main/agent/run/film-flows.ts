@@ -86,12 +86,12 @@ function besideFilms(run: Run, aside: Aside, flows: readonly FilmFlow[]): RunFlo
   return run.flow;
 }
 
-function followUp(run: Run, flow: RunFlow, { film, isTalk, goesOn }: Meant): RunFlow {
+function followUp(run: Run, flow: RunFlow, { film, wants }: Meant): RunFlow {
   const from = film ?? run.input.resume;
-  const wantsChange = !!film && !isTalk && !goesOn;
+  const wantsChange = film !== undefined && wants === "change";
   const isRevision = wantsChange || (!!from && owesChange(from));
   const begun = from ? begunAt(from) : run.startedAt;
-  const made = () => (isTalk ? [] : nodesOfCalls(run.state.toolCalls).map(({ id }) => id));
+  const made = () => (wants === "other" ? [] : nodesOfCalls(run.state.toolCalls).map(({ id }) => id));
   const filmNodes = () => [...new Set([...(from ? nodesOfFilm(from) : []), ...made()])];
   return {
     ...flow,
@@ -149,7 +149,7 @@ export const filmFlows =
       if ("stopReason" in understood) return understood;
       const { aside, unled, ...meant } = understood;
       if (meant.film) meant.film = await inItsCopy(run, meant.film);
-      if (meant.film && !meant.goesOn)
+      if (meant.film && meant.wants !== "go_on")
         meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
       const { film } = meant;
       run.flow = undefined;

@@ -103,7 +103,7 @@ const waitingRun = (film?: Checkpoint) => (film && !filmOf(film)!.isDone ? film.
 function leave(run: Run, isTalk: boolean, film?: Checkpoint, isLatest = true): Understood {
   const waiting = waitingRun(film);
   const isOwn = isTalk && !waiting && isLatest && ["", film?.skillId].includes(run.skillId);
-  if (film && isOwn) return { film, isTalk };
+  if (film && isOwn) return { film, wants: "other" };
   if (film && isTalk) {
     // Else it would count as something else that was said last.
     const talk = [...recordsOf(film.talk), { role: "user", content: run.userGoal }];
@@ -132,8 +132,8 @@ async function ask(run: Run, films: Checkpoint[]): Promise<Understood | RunEnd> 
   if (answer === null) return { stopReason: "question_timeout" };
   const [label] = [answer].flat();
   const film = listed[options.findIndex((option) => option.label === label)];
-  if (film) return { film };
-  return label !== talk.label && isForFilms ? { isNew: true } : leave(run, label === talk.label, films[0]);
+  if (film) return { film, wants: "change" };
+  return label !== talk.label && isForFilms ? { wants: "new" } : leave(run, label === talk.label, films[0]);
 }
 
 /** What was said last is to be a film: the skill that makes films has asked back, and this message answers. */
@@ -187,7 +187,7 @@ async function read(
   const isBeside = listed.length > 0 && !film;
   // Whatever is wanted of something else needs no more than the conversation.
   const beside = () => leave(run, false, last);
-  const another = () => (makesFilms(skillId) ? { ...more, unled, isNew: true } : beside());
+  const another = (): Understood => (makesFilms(skillId) ? { ...more, unled, wants: "new" } : beside());
   switch (wants) {
     case "unsure":
       return { ...more, unled, ...(await ask(run, films)) };
@@ -199,7 +199,7 @@ async function read(
       return isBeside ? beside() : { ...more, ...leave(run, true, film, said.length === 0) };
     case "change":
     case "go_on":
-      if (!isBeside) return { ...more, film, goesOn: wants === "go_on" };
+      if (!isBeside) return { ...more, film, wants };
       return answersNext(run, said) ? another() : beside();
   }
 }
@@ -223,15 +223,15 @@ export function unheardBefore(run: Run): Checkpoint | undefined {
 /** The film that the program's own words speak of. */
 function filmBySign(message: string, films: Checkpoint[], isNext: boolean): Meant | undefined {
   const paused = films.find(({ stopReason }) => stopReason === "stage_pause");
-  if (paused && revisesFilm(message)) return { film: paused };
+  if (paused && revisesFilm(message)) return { film: paused, wants: "change" };
   if (paused && message.replace(/[「」]/g, "").trim() === goOnTo(asText(paused.stageLabel)))
-    return { film: paused, goesOn: true };
+    return { film: paused, wants: "go_on" };
   const changed = films.find((film) => updatesFilm(message, titleOf(film)));
-  if (changed) return { film: changed };
+  if (changed) return { film: changed, wants: "change" };
   const [last] = films;
   const isOpen = last && (!filmOf(last)!.isDone || owesChange(last));
   // Anything else that was said since may be what is to go on.
-  return GO_ON.test(message) && isOpen && isNext ? { film: last, goesOn: true } : undefined;
+  return GO_ON.test(message) && isOpen && isNext ? { film: last, wants: "go_on" } : undefined;
 }
 
 const asideIn = ({ aside }: Checkpoint): Understood =>
@@ -242,7 +242,7 @@ export async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Under
   const { resume, unattended, channelContext } = input;
   if (resume && resume.isUndecided !== true) return asideIn(resume);
   const own = input.message.replace(/^\/[\w-]+\s+/, "");
-  if (beginsFilm(own)) return { isNew: true };
+  if (beginsFilm(own)) return { wants: "new" };
   const message = unheard ? `${unheard.userGoal}\n${own}` : own;
   // A scheduled task orders the same each time; somebody in a chat speaks of what was made there.
   if (unattended && !channelContext) {

@@ -97,9 +97,10 @@ function takeOver({ run, guard, goesOn, isChange, confirmedStage }: Production, 
 
 /** The run's guard, from its checkpoint, from the film that it goes on with, or new; undefined when no staged skill is in force. */
 export function openProduction(run: Run, meant: Meant): Production | undefined {
-  const { film, isNew = false, isTalk = false, goesOn: agrees = false, follows = false } = meant;
+  const { film, wants, follows = false } = meant;
   const { input, services, context, skillId, skillPrompt } = run;
-  const { xijuGuard: kept, deletedPictures } = film ?? input.resume ?? ({} as Partial<Checkpoint>);
+  const from = film ?? input.resume ?? undefined;
+  const { xijuGuard: kept, deletedPictures } = from ?? ({} as Partial<Checkpoint>);
   const saved: Fields | undefined = isRecord(kept) ? { ...kept, deletedPictures } : undefined;
   const said = saidSinceFilm(run);
   const sources = {
@@ -129,10 +130,9 @@ export function openProduction(run: Run, meant: Meant): Production | undefined {
         services.skills?.readFile(LONG_DRAMA_SKILL_ID, "references/story-ideas.md").data?.content ?? "",
       ),
   });
-  guard.state.isNewFilm ||= !saved && (isNew || NAMES_PRODUCT.test(input.message));
-  const from = film ?? input.resume ?? undefined;
+  guard.state.isNewFilm ||= !saved && (wants === "new" || NAMES_PRODUCT.test(input.message));
   if (from?.stopReason === "stage_pause") guard.state.finishedStage = stageBefore(Number(from.nextStage));
-  if (!from) guard.state.saidBefore = saidBefore(run, staged, isNew && hasFilms(run));
+  if (!from) guard.state.saidBefore = saidBefore(run, staged, wants === "new" && hasFilms(run));
   if (guard.state.filmSeconds.length === 0) {
     const texts = [wishesIn(input.extraSystemRules), ...guard.state.saidBefore, goal];
     for (const text of texts) guard.hearLength(text);
@@ -141,7 +141,7 @@ export function openProduction(run: Run, meant: Meant): Production | undefined {
     if (guard.isDaihuoShipin && filmSeconds.length === 1 && !texts.some(tellsFilmLength))
       guard.state.filmSeconds = distinct([USUAL_SECONDS, ...filmSeconds]);
   }
-  const isNews = from !== undefined && !isTalk && input.message !== from.message;
+  const isNews = from !== undefined && wants !== "other" && input.message !== from.message;
   const saysPace = isOneShot(input.message) && (isNews || !saved);
   // What its order says was read when the film began.
   if (saved && !saysPace) guard.state.oneShotMode = saved.oneShotMode === true;
@@ -152,10 +152,10 @@ export function openProduction(run: Run, meant: Meant): Production | undefined {
   run.skillId ||= staged;
   run.skillPrompt ||= readSkillPrompt(staged, services.skills);
   widenLimits(run);
-  const goesOn = film ? agrees : input.message === from?.message;
+  const goesOn = film ? wants === "go_on" : input.message === from?.message;
   const isDrawn = !!from && guard.isStage5CompleteForOneShot();
   const isChange = film ? filmOf(film)!.isDone : from?.isChange === true;
-  const wantsAll = meant.wantsAll === true && !isTalk && !isChange;
+  const wantsAll = meant.wantsAll === true && wants !== "other" && !isChange;
   const agreesAfter = meant.goesOnAfter === true && film?.stopReason === "stage_pause";
   const lacksPictures = from?.lacksPictures === true;
   const triesAgain = isDrawn && goesOn && lacksPictures;
