@@ -5,6 +5,7 @@ import { noteLastSeen } from "../commands/selection";
 import { overlaps, unionBox } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { changeOf } from "../core/changes";
+import { HISTORY_LIMIT } from "../core/constants";
 import { refuse, type ToolResult } from "../core/operations";
 import { freePlace, makeWay, withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
@@ -18,6 +19,8 @@ const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
 const CELL = { width: 220, height: 160, gap: 40 };
 
+/** Else an agent promises for ever that it can bring them back. */
+const UNDO_UNTIL = `窗口关闭或刷新，或画布上再有 ${HISTORY_LIMIT} 步操作`;
 const NOTHING_UNDONE = "没有撤销任何内容";
 /** So many deleted nodes are named to whoever asks for one that is not among them. */
 const MOST_NAMED = 12;
@@ -67,7 +70,7 @@ export function installGraphTool(canvas: Canvas) {
       state.edges = state.edges.filter((edge) => !gone.has(edge.from) && !gone.has(edge.to));
       for (const { parentId } of nodes) canvas.syncGroupBounds(canvas.nodeById(parentId));
       canvas.hooks.edgesChanged.run();
-      return { ok: true, data: { deletedCount: gone.size, deletedIds: [...gone] } };
+      return { ok: true, data: { deletedCount: gone.size, deletedIds: [...gone], undo_until: UNDO_UNTIL } };
     },
 
     duplicate(args) {
