@@ -116,17 +116,24 @@ export const isGatewaysWord = (reply: unknown) => isRecord(at(reply, "error"));
 export const isWebPage = (reply: unknown) => typeof reply === "string" && reply.trimStart().startsWith("<");
 
 /**
- * Whether a paid request may have been carried out although it failed: whoever stands between gives up waiting, or
- * breaks down, while the work goes on. Only the gateway's own error record says that it was not done.
+ * Whether a paid request that failed may have been carried out: it has left, and nobody has refused it. Whoever stands
+ * between gives up waiting, or breaks down, while the work goes on; only the gateway's own word says that it does not.
  */
-export function leavesFateOpen(status: number, reply?: unknown): boolean {
-  const isOwnAnswer = [500, 501, 503].includes(status) && isGatewaysWord(reply);
-  return status === 408 || (status >= 500 && !isOwnAnswer);
+export function mayBePaid({ wasSent = true, status = 0, isGatewaysWord = false }) {
+  const isRefused = status >= 300 && status < 500 && status !== 408;
+  return wasSent && !isRefused && !(isGatewaysWord && [500, 501, 503].includes(status));
 }
 
-/** A failure's own hint, unless that only repeats its message, and another after it. */
-export const withHint = ({ message, hint }: { message: string; hint?: string }, more: string) =>
-  hint && !message.includes(hint) ? `${hint}；${more}` : more;
+/** The failure of such a request: nobody may repeat it before they have looked. */
+export function unsure(failure: MiraboError, checkFirst: string) {
+  const { message, hint: own } = failure;
+  const hint = own && !message.includes(own) ? `${own}；${checkFirst}` : checkFirst;
+  return new MiraboError(message, { ...failure, hint, noRetrySameRequest: true });
+}
+
+/** What came, for whoever looks into a failure. Half a key would not be known as one. */
+export const answerStart = (answer: unknown) =>
+  redacted(typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300);
 
 /** A success without an id leads nowhere, and it may have been charged: nobody may send it again. */
 export const missingId = (answer: unknown, checkFirst: string, message = "网关没有返回任务 ID") =>
@@ -134,7 +141,7 @@ export const missingId = (answer: unknown, checkFirst: string, message = "网关
     code: "GATEWAY_BAD_RESPONSE",
     hint: checkFirst,
     noRetrySameRequest: true,
-    upstream: (typeof answer === "string" ? answer : JSON.stringify(answer ?? null)).slice(0, 300),
+    upstream: answerStart(answer),
   });
 
 /**

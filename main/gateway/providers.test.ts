@@ -93,7 +93,7 @@ test.each([
   const { submitVideo, posts, ledger } = await startGeneration(() => ({ status, body }), ["k1", "k2"]);
   const error = await failure(submitVideo({ prompt: "猫", vendor: "old" }));
   const { message, ...rest } = expected;
-  expect(error).toMatchObject({ name: "ProviderError", ...rest });
+  expect(error).toMatchObject(rest);
   if (message) expect(error.message).toMatch(message as string);
   expect([posts().length, ledger.length]).toEqual([1, 0]);
 });

@@ -3,10 +3,20 @@ import { asText, at, fieldsOf, isGiven, numberOrNull, textOrNull } from "../../c
 import { redacted } from "../base/redact";
 import type { SecretStore } from "../base/secret-store";
 import { billingOf } from "./billing";
-import { checkFirstHint, isAbortLikeError, isGatewaysWord, leavesFateOpen, withHint } from "./errors";
+import {
+  answerStart,
+  checkFirstHint,
+  isAbortLikeError,
+  isGatewaysWord,
+  MiraboError,
+  mayBePaid,
+  missingId,
+  unsure,
+} from "./errors";
 import { wasNeverConnected } from "./network";
 import { createProviderSettings, type VideoProviderSettings } from "./provider-settings";
 import type { RequireQuota } from "./quota";
+import { parsed } from "./requests";
 import { MOST_AUDIOS } from "./video-models";
 import { sharedFields } from "./video-requests";
 
@@ -14,38 +24,6 @@ import { sharedFields } from "./video-requests";
 export interface ProviderGateway {
   baseUrl: string;
   token: string;
-}
-
-export interface ProviderErrorOptions {
-  vendor?: string;
-  status?: number;
-  code?: string;
-  hint?: string;
-  upstream?: string;
-  noRetrySameRequest?: boolean;
-  isGatewaysWord?: boolean;
-}
-
-class ProviderError extends Error {
-  override readonly name = "ProviderError";
-  readonly vendor: string;
-  readonly status: number;
-  readonly code: string;
-  readonly hint: string;
-  readonly upstream: string;
-  declare readonly noRetrySameRequest?: true;
-  declare readonly isGatewaysWord?: true;
-
-  constructor(message: string, options: ProviderErrorOptions = {}) {
-    super(redacted(message));
-    this.vendor = options.vendor ?? "";
-    this.status = options.status ?? 0;
-    this.code = options.code || "PROVIDER_ERROR";
-    this.hint = redacted(options.hint ?? "");
-    this.upstream = redacted(options.upstream ?? "");
-    if (options.noRetrySameRequest) Object.assign(this, { noRetrySameRequest: true });
-    if (options.isGatewaysWord) Object.assign(this, { isGatewaysWord: true });
-  }
 }
 
 export interface ProviderSubmission {
@@ -83,9 +61,6 @@ const TIMEOUT = 180_000;
 const SPEC_REJECTION =
   "上游没有这一档清晰度/画幅：换一档清晰度（例如 720p 或 2K）或换回 9:16 / 16:9 再试；这不是网络问题，也不是模型不可用。";
 
-const jsonStart = (reply: unknown) =>
-  redacted(typeof reply === "string" ? reply : JSON.stringify(reply ?? null)).slice(0, 300);
-
 /** The upstream's own wording carries nothing but a request id. */
 const withoutSpecJargon = (message: string) =>
   /video_spec_not_offered|不提供所请求的视频规格|规格组合不在平台价目表/.test(message)
@@ -99,19 +74,19 @@ const HTTP_FAILURES: Record<number, { code: string; hint: string }> = {
   429: { code: "RATE_LIMITED", hint: "同一账号同时跑的任务太多，等一个跑完再提交" },
 };
 
-function httpFailure(status: number, reply: unknown): ProviderError {
+function httpFailure(status: number, reply: unknown): MiraboError {
   const error = fieldsOf(at(reply, "error"));
   const said = [error.message, error.msg, typeof reply === "string" && redacted(reply).slice(0, 200)];
   const raw =
     redacted(asText(said.find((text) => typeof text === "string" && text))) || `网关返回 HTTP ${status}`;
   const message = status === 402 && raw.includes("积分") ? "视频额度结算未获批准" : raw;
-  return new ProviderError(withoutSpecJargon(message), {
+  return new MiraboError(withoutSpecJargon(message), {
     ...(HTTP_FAILURES[status] ?? {
       code: asText(error.code) || `HTTP_${status}`,
       hint: textOrNull(error.hint) ?? undefined,
     }),
     status,
-    upstream: jsonStart(reply),
+    upstream: answerStart(reply),
     isGatewaysWord: isGatewaysWord(reply),
   });
 }
@@ -166,23 +141,16 @@ export function createProviders(options: ProvidersOptions) {
       const late = isAbortLikeError(error, signal);
       // Unless the connection was never made, a submission may stand for a task that exists and is charged.
       const isOpen = Boolean(body) && !wasNeverConnected(error);
-      throw new ProviderError(late ? "网关没有在预期时间内返回" : `连不上视频网关 ${baseUrl}`, {
+      throw new MiraboError(late ? "网关没有在预期时间内返回" : `连不上视频网关 ${baseUrl}`, {
         code: late ? "GATEWAY_TIMEOUT" : "GATEWAY_NETWORK",
         hint: isOpen ? checkFirst : "检查网关是否在跑、域名是否解析到服务器",
         noRetrySameRequest: isOpen,
       });
     }
-    let reply: unknown = text || null;
-    try {
-      if (text) reply = JSON.parse(text);
-    } catch {
-      // Kept as text.
-    }
+    const reply = parsed(text);
     if (response.ok) return reply;
     const failure = httpFailure(response.status, reply);
-    if (!body || !leavesFateOpen(response.status, reply)) throw failure;
-    const hint = withHint(failure, checkFirst);
-    throw new ProviderError(failure.message, { ...failure, hint, noRetrySameRequest: true });
+    throw body && mayBePaid(failure) ? unsure(failure, checkFirst) : failure;
   }
 
   async function submit(
@@ -190,7 +158,7 @@ export function createProviders(options: ProvidersOptions) {
     gateway: ProviderGateway | undefined = settings.gatewayConfig(),
   ): Promise<ProviderSubmission> {
     if (!gateway) {
-      throw new ProviderError("视频已统一走 mirabo 网关，但本机没有配置网关地址", {
+      throw new MiraboError("视频已统一走 mirabo 网关，但本机没有配置网关地址", {
         code: "GATEWAY_REQUIRED",
         hint: `到「模型」→ 网关那一栏填 ${defaultBaseUrl} 和一把 Key；三家厂商的直连通道已于 2026-11-09 下线`,
       });
@@ -198,14 +166,7 @@ export function createProviders(options: ProvidersOptions) {
     const path = request.kind === "motion" ? "/v1/videos/motion" : "/v1/videos/generations";
     const reply = await gatewayRequest(gateway, path, toServerBody(request));
     const { id, state } = fieldsOf(reply);
-    if (!id) {
-      throw new ProviderError("网关没有返回任务 ID", {
-        code: "GATEWAY_BAD_RESPONSE",
-        hint: checkFirst,
-        upstream: jsonStart(reply),
-        noRetrySameRequest: true,
-      });
-    }
+    if (!id) throw missingId(reply, checkFirst);
     return {
       vendor: "gateway",
       taskKey: PREFIX + id,
@@ -223,15 +184,15 @@ export function createProviders(options: ProvidersOptions) {
     gateway: ProviderGateway | undefined = settings.gatewayConfig(),
   ): Promise<ProviderTaskOutcome> {
     const [vendor, remoteId] = taskKey.split("|");
-    if (remoteId === undefined) throw new ProviderError("任务 ID 格式不对", { code: "BAD_TASK_KEY" });
+    if (remoteId === undefined) throw new MiraboError("任务 ID 格式不对", { code: "BAD_TASK_KEY" });
     if (!taskKey.startsWith(PREFIX)) {
-      throw new ProviderError(`这个任务属于已下线的直连通道（${vendor}），查不到进度`, {
+      throw new MiraboError(`这个任务属于已下线的直连通道（${vendor}），查不到进度`, {
         code: "DIRECT_CHANNEL_RETIRED",
         hint: "直连通道已于 2026-11-09 下线，当时的厂商 Key 也不在这台机器上了；需要重新提交一次",
       });
     }
     if (!gateway) {
-      throw new ProviderError("这个任务走的是网关，但网关现在被关掉了，查不到进度", { code: "GATEWAY_OFF" });
+      throw new MiraboError("这个任务走的是网关，但网关现在被关掉了，查不到进度", { code: "GATEWAY_OFF" });
     }
     const reply = await gatewayRequest(gateway, `/v1/tasks/${encodeURIComponent(remoteId)}`);
     const state = String(fieldsOf(reply).state ?? "").toLowerCase();

@@ -1,6 +1,5 @@
 import { writeFileSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { directFetch } from "./direct-fetch";
 import { createFriendlyError } from "./friendly-error";
 import { type Answer, createTestCore, fullQuota, startGateway } from "./gateway.fixture";
 import { createApiRequest } from "./requests";
@@ -80,8 +79,18 @@ test("a broken read is tried over fresh connections, a broken submission is not 
   expect(error).toMatchObject(sent);
   expect(error.hint).toMatch(/^检查网络或代理设置（ECONNRESET/);
   expect(gateway.paths().filter((path) => path.startsWith("POST"))).toHaveLength(1);
-  // Where nobody listens nothing can have been charged.
-  await expect(directFetch("http://127.0.0.1:9")).rejects.toMatchObject({ cause: { wasSent: false } });
+});
+
+test("a generation that reached nobody is not said to be paid for, and may be sent again", async () => {
+  const gateway = await startGateway((_, response) => {
+    (response.socket as any).server.close();
+    return { body: fullQuota };
+  });
+  const { config, requests } = createTestCore(gateway.url);
+  config.writeConfig({ apiKeys: ["k"] });
+  const error = await failure(requests.apiRequest("/v1/videos/generations", { method: "POST", body: {} }));
+  expect(error.hint).toMatch(/^检查网络或代理设置（ECONNREFUSED[^；]*$/);
+  expect(error.noRetrySameRequest).toBeUndefined();
 });
 
 test("a generation whose reply broke off may be paid for, so it forbids another attempt", async () => {

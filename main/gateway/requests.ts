@@ -1,15 +1,7 @@
 import { at, failureOf, textOrNull } from "../../common/values";
 import type { ChatQuota } from "./chat-quota";
 import { startDeadline } from "./deadline";
-import {
-  cancelled,
-  checkFirstHint,
-  isAbortLikeError,
-  leavesFateOpen,
-  MiraboError,
-  noKey,
-  withHint,
-} from "./errors";
+import { cancelled, checkFirstHint, isAbortLikeError, MiraboError, mayBePaid, noKey, unsure } from "./errors";
 import type { FriendlyError } from "./friendly-error";
 import type { KeyPool } from "./key-pool";
 import { networkReason, type ResilientFetch } from "./network";
@@ -53,38 +45,15 @@ export function parsed(text: string): unknown {
 /** Every JSON request to the gateway: the right key, enough quota, a time limit, and one kind of failure. */
 export function createApiRequest(options: RequestsOptions) {
   const { readConfig, pool, requireQuota, chatQuota, resilientFetch, friendlyError, site } = options;
-
   const checkFirst = checkFirstHint(site);
-
-  /** A generation that left and got no answer may have been carried out and charged, so nobody may repeat it. */
-  function networkFailure(baseUrl: string, error: unknown, charging: boolean) {
-    const charged = charging && at(error, "cause", "wasSent") === true;
-    return new MiraboError(`无法连接 ${baseUrl}`, {
-      code: "NETWORK",
-      hint: `检查网络或代理设置${networkReason(error)}${charged ? `；${checkFirst}` : ""}`,
-      noRetrySameRequest: charged,
-    });
-  }
-
-  /** The reply had begun: unless it began with a refusal, the generation may exist and be charged. */
-  function brokenReply(error: unknown, late: boolean, charged: boolean) {
-    const message = late
-      ? "读取响应超时，连接已中断"
-      : `读取响应失败（${failureOf(error).message || "网络中断"}）`;
-    return new MiraboError(message, {
-      code: late ? "TIMEOUT" : "NETWORK",
-      hint: charged ? checkFirst : "上游连接中断，已支持自动重试",
-      noRetrySameRequest: charged,
-    });
-  }
 
   const notSent = (error: MiraboError) => {
     throw new MiraboError(`没有提交：${error.message}`, error);
   };
 
-  return async function apiRequest(pathname: string, request: MiraboRequestOptions = {}): Promise<unknown> {
-    const { endpoint, billingScope, signal, timing, body } = request;
-    const method = (request.method ?? "GET").toUpperCase();
+  /** Who pays for a request, and whether it makes something that is charged; fails where it may not leave. */
+  async function allow(pathname: string, request: MiraboRequestOptions) {
+    const { endpoint, billingScope, signal } = request;
     const { baseUrl, apiKeys } = endpoint ?? readConfig();
     // A task is still asked for with the key that paid for it, even when that was the last one and has been removed.
     if (!apiKeys.length && !request.key) throw noKey();
@@ -92,16 +61,16 @@ export function createApiRequest(options: RequestsOptions) {
     const path = pathname.split("?")[0];
     const quotaScope = billingScope ? undefined : request.quotaScope;
 
+    const isPost = request.method?.toUpperCase() === "POST";
     // What "/recover" fetches was paid for when it was made.
-    const paid = method === "POST" && !path.endsWith("/recover");
-    const charging = paid && path !== CHAT_PATH;
-    if (paid && path === CHAT_PATH) {
-      if (!request.chargeId) await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
-    } else if (paid) {
+    const isGeneration = isPost && path !== CHAT_PATH && !path.endsWith("/recover");
+    if (isGeneration) {
       await requireQuota({ baseUrl, key, bucket: bucketOf(path), signal, fetchImpl: resilientFetch });
+      // With a full disk a result is lost as soon as the program ends.
+      if (MAKES_FILES.test(path)) await options.requireRoom().catch(notSent);
+    } else if (isPost && path === CHAT_PATH && !request.chargeId) {
+      await chatQuota.requireChatQuota(baseUrl, key, signal, quotaScope);
     }
-    // With a full disk a result is lost as soon as the program ends.
-    if (charging && MAKES_FILES.test(path)) await options.requireRoom().catch(notSent);
     if (billingScope) {
       if ((await billingScope.verify()) === false) {
         throw new MiraboError("该外部生成会话已失效", { code: "MCP_ACCESS_REVOKED" });
@@ -109,14 +78,37 @@ export function createApiRequest(options: RequestsOptions) {
       billingScope.assertCurrent();
     }
     if (signal?.aborted) throw cancelled();
+    return { baseUrl, key, quotaScope, isGeneration };
+  }
 
+  /** Without a whole answer: whoever may have paid looks first, others may try again. */
+  function lost(error: unknown, isLate: boolean, isOpen: boolean, baseUrl: string, response?: Response) {
+    const hintOr = (hint: string) => (isOpen ? checkFirst : hint);
+    const told = { code: isLate ? "TIMEOUT" : "NETWORK", noRetrySameRequest: isOpen };
+    if (response) {
+      const why = isLate
+        ? "读取响应超时，连接已中断"
+        : `读取响应失败（${failureOf(error).message || "网络中断"}）`;
+      return new MiraboError(why, { ...told, hint: hintOr("上游连接中断，已支持自动重试") });
+    }
+    if (isLate) {
+      const hint = hintOr(`生图和出片耗时较长，可稍后到 ${site} 查看任务结果`);
+      return new MiraboError("请求超时，服务端没有在预期时间内返回", { ...told, hint });
+    }
+    const hint = `检查网络或代理设置${networkReason(error)}${isOpen ? `；${checkFirst}` : ""}`;
+    return new MiraboError(`无法连接 ${baseUrl}`, { ...told, hint });
+  }
+
+  return async function apiRequest(pathname: string, request: MiraboRequestOptions = {}): Promise<unknown> {
+    const { baseUrl, key, quotaScope, isGeneration } = await allow(pathname, request);
+    const { signal, timing, body } = request;
     const deadline = startDeadline(request.timeout ?? options.timeout, signal);
     let response: Response | undefined;
     let text: string;
     try {
       timing?.start?.(body?.model);
       response = await resilientFetch(baseUrl + pathname.replace(/^\/v1(?=\/)/, ""), {
-        method,
+        method: (request.method ?? "GET").toUpperCase(),
         headers: {
           Authorization: `Bearer ${key}`,
           "Content-Type": "application/json",
@@ -132,18 +124,11 @@ export function createApiRequest(options: RequestsOptions) {
       text = await response.text();
     } catch (error) {
       if (signal?.aborted) throw cancelled();
-      const late = isAbortLikeError(error, deadline.signal);
-      if (late) timing?.timeout?.(deadline.signal.aborted ? "nonstream_total" : "transport_timeout");
-      if (response) {
-        const isOpen = response.ok || leavesFateOpen(response.status);
-        throw brokenReply(error, late, isOpen && charging);
-      }
-      if (!late) throw networkFailure(baseUrl, error, charging);
-      throw new MiraboError("请求超时，服务端没有在预期时间内返回", {
-        code: "TIMEOUT",
-        hint: charging ? checkFirst : `生图和出片耗时较长，可稍后到 ${site} 查看任务结果`,
-        noRetrySameRequest: charging,
-      });
+      const isLate = isAbortLikeError(error, deadline.signal);
+      if (isLate) timing?.timeout?.(deadline.signal.aborted ? "nonstream_total" : "transport_timeout");
+      const wasSent = Boolean(response) || isLate || at(error, "cause", "wasSent") === true;
+      const isOpen = isGeneration && mayBePaid({ wasSent, status: response?.status });
+      throw lost(error, isLate, isOpen, baseUrl, response);
     } finally {
       deadline.stop();
     }
@@ -163,8 +148,6 @@ export function createApiRequest(options: RequestsOptions) {
       chatQuota.invalidateChatQuotaCache(baseUrl, key, quotaScope);
     }
     pool.markKeyFailed(key, status);
-    if (!charging || !leavesFateOpen(status, reply)) throw failure;
-    const hint = withHint(failure, checkFirst);
-    throw new MiraboError(failure.message, { ...failure, hint, noRetrySameRequest: true });
+    throw isGeneration && mayBePaid(failure) ? unsure(failure, checkFirst) : failure;
   };
 }
