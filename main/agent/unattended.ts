@@ -19,7 +19,7 @@ export const FILMS_FOLLOW =
  */
 export const ordersInChat = ({ channelContext }: ChatOrigin, drama: unknown) =>
   channelContext && !drama
-    ? "。这位用户在聊天里，现在点不到画布：他要成片，又没说以后自己点，就先把各段都建好，再由你用 submit_video_node 一起提交"
+    ? "。这位用户在聊天里，现在点不到画布：他要成片，又没说以后自己点，就先把这次要做的各段都建好，再由你用 submit_video_node 一起提交"
     : "";
 
 /** For a run that has heard of a further message of its sender's. */

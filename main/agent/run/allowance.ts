@@ -51,7 +51,7 @@ function waysOn({ input, limit }: Run, { estimate }: PreparedCall): string {
   // On the phone nobody sees where the limit is set.
   const ways = [
     channelContext && `调高${CHAT_LIMIT}`,
-    fitsNext && "再发一条消息接着做：每条消息的积分分开算",
+    fitsNext && "再发一条消息接着做：每条消息的积分分开算，到时付得起多少就做多少",
   ];
   return ways.filter(Boolean).join("，或者");
 }
