@@ -210,22 +210,27 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
       .trim();
   }
 
+  const referenceTo = ({ id, name, img, role }: (typeof characters)[number]) => ({
+    id,
+    kind: "image" as const,
+    name,
+    src: img.src,
+    of: img.id,
+    ...(img.subjectId && { subjectId: img.subjectId }),
+    ...(role && { role }),
+  });
+  const later = characters.filter(({ img }) => shot.notYet?.includes(img.id));
+  const now = characters.filter((one) => !later.includes(one));
   return {
     useAnchor,
-    charRefs: characters.map(({ id, name, img, role }) => ({
-      id,
-      kind: "image" as const,
-      name,
-      src: img.src,
-      of: img.id,
-      ...(img.subjectId && { subjectId: img.subjectId }),
-      ...(role && { role }),
-    })),
+    charRefs: now.map(referenceTo),
+    /** What the film keeps back until another segment. */
+    later: later.map(referenceTo),
     refEntries: [
       ...(useAnchor && anchorId
         ? [{ id: anchorId, labelName: first?.people[0] || lead || first?.alias || first?.title || "主角" }]
         : []),
-      ...characters.map(({ id, people: shown, alias, name }) => ({
+      ...now.map(({ id, people: shown, alias, name }) => ({
         id,
         labelName: shown.join("、") || alias || name,
       })),

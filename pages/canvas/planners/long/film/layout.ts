@@ -136,10 +136,7 @@ function layShots(
     const row = { ...given, line: spokenLine(given.line) };
     const { index, start, end, span, line, characters, said, sfx, transitionType = "hard_cut" } = row;
     const dressed = dressShot(film, row, anchor, group.longform.place);
-    const { looks, people, present, useAnchor, rewritePromptTokens: rebound } = dressed;
-    const later = dressed.charRefs.filter(({ of }) => row.notYet?.includes(of));
-    const isShown = ({ id }: { id: string }) => !later.some((one) => one.id === id);
-    const [charRefs, refEntries] = [dressed.charRefs.filter(isShown), dressed.refEntries.filter(isShown)];
+    const { looks, people, present, useAnchor, charRefs, rewritePromptTokens: rebound } = dressed;
     const planned = {
       ...row,
       prompt: rebound(row.prompt),
@@ -218,9 +215,9 @@ function layShots(
       // Beside a reference only portraits are spoken of.
       hasCharacter: charRefs.some(({ role }) => !own || !role),
     };
-    writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries, looks }));
+    writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries: dressed.refEntries, looks }));
     for (const node of frame && !chain ? [shot, frame] : [shot])
-      node.references.push(...later.map((one) => ({ ...one, notWith: node.prompt })));
+      node.references.push(...dressed.later.map((one) => ({ ...one, notWith: node.prompt })));
     wireInto(canvas, shot, frame, useAnchor && anchor);
     return { frame, shot };
   });
