@@ -35,6 +35,22 @@ test("subjects find their pictures by token, number, title, or their own number"
 });
 
 test.each([
+  ["a cozy living room with large windows, soft daylight", "sceneSubjects"],
+  ["Emma's kitchen at night", "sceneSubjects"],
+  ["a hotel receptionist, navy uniform", "charSubjects"],
+  ["a young woman in the kitchen", "charSubjects"],
+  ["a man leaving his office", "charSubjects"],
+  ["餐厅服务员，白衬衫", "charSubjects"],
+  ["餐厅，服务员在远处", "sceneSubjects"],
+] as const)("who is told with a room is not that room: %s", (definition, kind) => {
+  expect([...parseSubjectDefinitionsMap(`<Subject 1>: ${definition}`)[kind]]).toEqual([1]);
+});
+
+test("a waitress is no product either where she is the fourth", () => {
+  expect(parseSubjectDefinitionsMap("<Subject 4>: 餐厅服务员，白衬衫").charSubjects).toEqual(new Set([4]));
+});
+
+test.each([
   [["老板娘.png", "老板.png"], "<Subject 1>: 老板，西装\n<Subject 2>: 老板娘，红裙"],
   [["小美家的客厅.png", "小美.png"], "<Subject 1>: 小美，红裙\n<Subject 2>: 小美家的客厅，场景"],
 ])("whose name stands within a longer one does not get that picture: %j", (titles, lines) => {
@@ -58,6 +74,8 @@ test.each([
   ["咖啡馆环境", "scene"],
   ["客厅 2.jpg", "scene"],
   ["宝宝在客厅", "character"],
+  ["Living room 2.jpg", "scene"],
+  ["Emma kitchen.jpg", "character"],
 ])("a picture titled %s gives a film a %s", (title, role) => expect(roleByTitle(title, ["阿远"])).toBe(role));
 
 test.each([

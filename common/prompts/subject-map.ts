@@ -31,8 +31,6 @@ const SOURCE = /^(?:来自|from)\s*@?(?:<ref:[^<>]*>|图\d+)\s*的?\s*[,，:：]
 const ROLE_LABEL =
   /^(?:Protagonist|Antagonist|Supporting character|Character white[- ]backdrop portrait|Character|(?:角色白底|角色|人物)[_-]?)\s*/i;
 
-const isSceneSubjectText = (text: string) => words.SCENE.test(words.withoutProfessions(text));
-
 export const cleanSubjectRoleDesc = (text: string): string =>
   text
     .trim()
@@ -43,11 +41,19 @@ export const cleanSubjectRoleDesc = (text: string): string =>
     .replace(/^[,，、:：\-\s]+/, "")
     .trim();
 
-/** The actor's name in a definition line; empty when the line names none. */
-export function extractSubjectActorAlias(line: string): string {
+/** What a definition line calls its subject. */
+function calledIn(line: string): string {
   const definition = line.trim().replace(/^<Subject\s*\d+>\s*(?:[(（][^)）]*[)）])?\s*[:：]?\s*/i, "");
   const [head = ""] = cleanSubjectRoleDesc(definition).split(/[，,。；;：:\n（(]/);
-  const name = head.trim();
+  return head.trim();
+}
+
+const isSceneTitle = (title: string) =>
+  words.SCENE.test(words.withoutProfessions(title)) || words.ONLY_SCENE.test(title);
+
+/** The actor's name in a definition line; empty when the line names none. */
+export function extractSubjectActorAlias(line: string): string {
+  const name = calledIn(line);
   return name.length < 2 || name.length > 24 || words.NOT_A_NAME.test(words.withoutProfessions(name))
     ? ""
     : name;
@@ -56,9 +62,12 @@ export function extractSubjectActorAlias(line: string): string {
 function kindOf(written: string, head: string, subject: number): SubjectKind {
   // A person's line may well say that the picture's background is of no use.
   const line = words.withoutProfessions(written).replace(/不(?:提供|包含)[^，,。；;]*/g, "");
+  const name = calledIn(written);
   if (words.KEYFRAME_LINE.test(line)) return "keyframe";
-  if (isSceneSubjectText(line) && !words.PERSON_IN_SCENE.test(head + line.slice(0, 32))) return "scene";
-  const isProduct = words.PRODUCT_LINE.test(line) || (subject === 4 && !words.PERSON_LINE.test(line));
+  const isScene = words.SCENE.test(line) || words.isEnglishRoom(name);
+  if (isScene && !words.PERSON_IN_SCENE.test(head + line.slice(0, 32))) return "scene";
+  const isPerson = words.withoutProfessions(name) !== name || words.PERSON_LINE.test(line);
+  const isProduct = words.PRODUCT_LINE.test(line) || (subject === 4 && !isPerson);
   return isProduct && !words.NOT_A_PRODUCT.test(head) ? "product" : "character";
 }
 
@@ -68,7 +77,7 @@ function fits(title: string, { line, kind }: { line: string; kind: SubjectKind }
     case "character":
       return findNames(title, [extractSubjectActorAlias(line)], people).length > 0;
     case "scene":
-      return isSceneSubjectText(title) || line.includes(title.replace(/^场景[_\s·-]*/, ""));
+      return isSceneTitle(title) || line.includes(title.replace(/^场景[_\s·-]*/, ""));
     case "product":
       return words.FITS_PRODUCT.test(words.withoutProfessions(title));
     case "keyframe":
@@ -121,7 +130,7 @@ export function parseSubjectDefinitionsMap(
     const free = () => {
       const open = pictures.filter(({ img, slot }) => !claimed.has(slot) && fits(titleOf(img), row, people));
       // 小美家的客厅 shows 小美 only where no other picture does.
-      const shows = open.find(({ img }) => row.kind !== "character" || !isSceneSubjectText(titleOf(img)));
+      const shows = open.find(({ img }) => row.kind !== "character" || !isSceneTitle(titleOf(img)));
       return shows ?? open[0];
     };
     const own = () =>
@@ -139,7 +148,7 @@ export function parseSubjectDefinitionsMap(
 function extractImageActorAlias(picture: Picture, slot: number, map?: SubjectMap): string {
   const title = titleOf(picture).trim();
   const isThing = words.NO_ACTOR_TITLE.test(words.withoutProfessions(title));
-  if (isThing || (isSceneSubjectText(title) && !words.PERSON_TITLE.test(title))) return "";
+  if (isThing || (isSceneTitle(title) && !words.PERSON_TITLE.test(title))) return "";
   const named = /(?:角色白底|角色|主角|配角|人物)[_·:\s-]+([^\s_·:(（-]{2,6})/.exec(title)?.[1];
   if (named && !/全部分镜|参考图/.test(named)) return named;
   if (!map) return "";
@@ -174,7 +183,7 @@ export function classifyVideoRefMeta(picture: Picture, slot: number, map?: Subje
 
   const isKf = words.KEYFRAME_TITLE.test(title) || stands(map?.keyframeSubjects);
   const isScene =
-    !isKf && ((isSceneSubjectText(title) && !words.PERSON_TITLE.test(title)) || stands(map?.sceneSubjects));
+    !isKf && ((isSceneTitle(title) && !words.PERSON_TITLE.test(title)) || stands(map?.sceneSubjects));
   const isProd =
     !isKf &&
     !isScene &&

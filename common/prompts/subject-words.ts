@@ -4,9 +4,12 @@ import { standsAlone } from "../names-in-text";
 
 const any = (chinese: string[], latin: string[] = []) => new RegExp([...chinese, ...latin].join("|"), "i");
 
-const PROFESSION =
-  /(?:产品|商品|场景|空镜|环境|背景|道具|实物|product|environment|scene)(?=\s*(?:经理|总监|主管|专员|助理|设计师|工程师|师|manager|designer))/gi;
-/** 产品经理 is a person. What is left of the title speaks of no thing. */
+const ROOMS = "主厅 大厅 宴会厅 客厅 餐厅 卧室 房间 办公室 会议室 酒店 庭院 走廊 厨房".split(" ");
+const PROFESSION = new RegExp(
+  `(?:产品|商品|场景|空镜|环境|背景|道具|实物|${ROOMS.join("|")}|product|environment|scene)(?=\\s*(?:经理|总监|主管|专员|助理|设计师|工程师|师|服务员|manager|designer))`,
+  "gi",
+);
+/** 产品经理 and 餐厅服务员 are people. What is left of the title speaks of no thing. */
 export const withoutProfessions = (text: string) => text.replace(PROFESSION, "");
 
 const ROLES = ["主角", "配角", "对手"];
@@ -14,28 +17,7 @@ const ENGLISH_ROLES = ["protagonist", "antagonist"];
 
 /** A place without people in the foreground. */
 export const SCENE = any(
-  [
-    "场景空镜",
-    "场景背景",
-    "场景锚点",
-    "空镜",
-    "环境",
-    "背景",
-    "主厅",
-    "大厅",
-    "宴会厅",
-    "客厅",
-    "餐厅",
-    "卧室",
-    "房间",
-    "办公室",
-    "会议室",
-    "酒店",
-    "庭院",
-    "走廊",
-    "厨房",
-    "门口",
-  ],
+  ["场景空镜", "场景背景", "场景锚点", "空镜", "环境", "背景", ...ROOMS, "门口"],
   [
     "scene anchor",
     "empty\\s.*(?:room|office|hotel|courtyard|corridor|kitchen|scene)",
@@ -44,6 +26,15 @@ export const SCENE = any(
     "environment",
   ],
 );
+
+const ENGLISH_ROOM =
+  "(?:(?:living|dining|conference)\\s+room|bedroom|office|hotel|courtyard|corridor|kitchen)(?:\\s+(?:room|lobby|interior))?";
+const ENDS_IN_ROOM = new RegExp(`\\b${ENGLISH_ROOM}$`, "i");
+/** From here on an English name tells where somebody is, or what they do there. */
+const FURTHER =
+  /\s(?:an?|the|my|his|her|their|in|inside|at|on|of|from|by|near|behind|with|for|who|whose|and|(?!living|dining)\w+ing)(?:\s.*)?$/i;
+/** A bright kitchen with white tiles; but no hotel receptionist, and no woman in a kitchen. */
+export const isEnglishRoom = (name: string) => ENDS_IN_ROOM.test(name.replace(FURTHER, ""));
 
 /* Lines of "subject_definitions" */
 
@@ -99,8 +90,11 @@ export const CHARACTER_TITLE = any(["角色", "人物", ...ROLES]);
 export const FITS_PRODUCT = any(["产品", "商品", "白底净图", "实物"]);
 export const FITS_KEYFRAME = any(["切镜", "关键帧", "冲突", "实测", "反转"], ["Shot"]);
 
-/** 客厅.jpg; but 宝宝在客厅 may well show 宝宝. */
-const ONLY_SCENE = new RegExp(`^(?:${SCENE.source})[\\s\\d_()（）-]*(?:\\.\\w+)?$`, "i");
+/** 客厅.jpg and Kitchen.jpg; but 宝宝在客厅 may well show 宝宝. */
+export const ONLY_SCENE = new RegExp(
+  `^(?:${SCENE.source}|${ENGLISH_ROOM})[\\s\\d_()（）-]*(?:\\.\\w+)?$`,
+  "i",
+);
 
 /** What a picture gives to a film with these people. */
 export function roleByTitle(title: string, people: string[]): "product" | "scene" | "character" {
