@@ -141,11 +141,12 @@ async function rewrite(
   { prompt, ...settings }: Partial<Wish & { modelId: string }>,
   references: string[],
   dialogue = "",
+  storyboard?: string,
 ) {
   const words = !isReworded && { prompt };
   const lines = !isReworded && dialogue !== "" && { dialogue };
   const links = references.length > 0 && { reference_node_ids: references };
-  const linked = await canvas.call("canvas_update_node", { id, ...words, ...links });
+  const linked = await canvas.call("canvas_update_node", { id, ...words, ...links, storyboard });
   const { ok, error } = linked.ok
     ? await canvas.call("canvas_patch_node", { id, ...settings, ...lines })
     : linked;
@@ -218,7 +219,9 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     const modelId = longerModel(waiting.modelId, asText(args.modelId), seconds);
     const given = { ...wish, seconds: Number(args.seconds) ? seconds : undefined, modelId };
     const isLeft = isTransfer || options.xijuGuard?.kept?.includes(waiting.id);
-    const failure = isLeft ? "" : await rewrite(canvas, waiting, given, references, place.dialogue);
+    const failure = isLeft
+      ? ""
+      : await rewrite(canvas, waiting, given, references, place.dialogue, storyboard);
     if (failure) return refusal(failure);
     const { segment_group, isReworded } = waiting;
     const words = isReworded ? USERS_WORDS : RENEWED;

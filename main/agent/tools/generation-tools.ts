@@ -64,7 +64,7 @@ export const generationTools = [
       dialogue_lines: {
         type: "array",
         items: "string",
-        desc: `这一段必须说出的台词，逐句。中文台词在 prompt 里写成「<Subject N> speaks in Chinese: "台词"」，${SPEAKER_FORM}`,
+        desc: `这一段必须说出的台词，逐句。中文台词在 prompt 里写成「<Subject N> speaks in Chinese: "台词"」，${SPEAKER_FORM}。说话的人以前在片子里出现过、画布上有他的「角色音色」卡时，把那张卡也写进 reference_node_ids，声音才和以前一样`,
       },
       segment_group: { type: "string", maxLength: 80, desc: "同一部片子的各段写同一个名字" },
       segment_index: { type: "number", min: 1, desc: "这是第几段" },

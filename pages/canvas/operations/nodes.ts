@@ -22,7 +22,7 @@ import { takeOffAdded } from "../planners/long/run/recast";
 import { noteChange, noteWritten, type Writer } from "../planners/long/run/storyboard";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { voiceDue } from "../planners/long/run/voice-samples";
-import { filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
+import { bringVoices, filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
 import { changedLineOf } from "../planners/workbench/optimise";
 import { inner } from "./inner";
 import { createReading, isReworded, missing, seenIn, withState, wordsOf } from "./reading";
@@ -277,6 +277,7 @@ export function installNodeTools(canvas: Canvas) {
     if (args.writer) noteWritten(canvas, node, args.writer as Writer, true);
     takeShape(node, linked);
     if (node.prompt) node.prompt = namePictures(canvas, node, node.prompt);
+    if (args.storyboard) bringVoices(canvas, node);
     noteWords(node);
     const { segment_group } = node;
     return {
@@ -362,6 +363,7 @@ export function installNodeTools(canvas: Canvas) {
     if (prompt && node.prompt)
       node.prompt = namePictures(canvas, node, node.prompt, before, listOf(reference_node_ids));
     if (replaces) leavePhotos(node, photos, reference_node_ids);
+    if (args.storyboard) bringVoices(canvas, node);
     // The voices that the film has given to it stay.
     if (
       isLongShot(node) &&

@@ -14,10 +14,19 @@ import {
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNarrator } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
 import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
-import { type LongNode, longfilmVoiceAnchorNodes, longformShots, namesOf, shotHasDialogue } from "../group";
+import {
+  isLongGroup,
+  isLongShot,
+  type LongNode,
+  longfilmVoiceAnchorNodes,
+  longformShots,
+  namesOf,
+  shotHasDialogue,
+} from "../group";
 import { adoptUsersPrompt, isUsersPrompt, writePrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
 import {
@@ -266,4 +275,30 @@ export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, 
   if (group.longform.plan && isUsersPrompt(shot)) return;
   if (getsVoices(canvas, group, shot)) wireFilmVoices(canvas, group, shot);
   else wireVoices(canvas, group, shot, []);
+}
+
+/** A picture, and all that it was drawn after. */
+function drawnAfter({ state }: Canvas, id: string): string[] {
+  const pictures = new Set([id]);
+  for (const one of pictures) for (const { from, to } of state.edges) if (to === one) pictures.add(from);
+  return [...pictures];
+}
+
+/** Whoever has played in an earlier film speaks on as there: their portrait was drawn after the one that they had then. */
+export function bringVoices(canvas: Canvas, shot: CanvasNode) {
+  const group = canvas.nodeById(shot.parentId);
+  if (!isLongShot(shot) || !isLongGroup(group) || !getsVoices(canvas, group, shot)) return;
+  const voiced = [...voicedPeople(canvas, group), ...ownVoices(canvas, group, [shot]).people];
+  for (const { name, refNodeId } of rolesOf(canvas, group, shot)) {
+    if (!refNodeId || voiced.includes(name)) continue;
+    const portraits = drawnAfter(canvas, refNodeId);
+    const voice = canvas.state.nodes.findLast(
+      (node) =>
+        portraits.includes(node.longfilmVoiceAnchor?.refNodeId ?? "") &&
+        isShotReady(node) &&
+        ownerOf(node.title, [name]),
+    );
+    const hasRoom = canvas.videoAudioReferences(shot).length < videoAudioLimit(shot);
+    if (voice && hasRoom) layEdge(canvas, voice, shot);
+  }
 }
