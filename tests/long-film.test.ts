@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { signIn } from "./support/account";
 import { mediaFile, openProject } from "./support/hands";
 import { longHands } from "./support/long-video";
+import { attend } from "./support/production";
 import { factsOf } from "./support/recreation";
 import { type Program, startProgram } from "./support/rig";
 
@@ -73,6 +74,16 @@ test("an idea of 45 seconds becomes one film, whose second shot goes on from the
   await press("[data-lf-review]");
   await page.waitForSelector(".long-review img[alt='第 4 段']");
   await agree("关闭");
+
+  // The agent joins it, too, on the same card.
+  const { id: cardId, src } = await hands.master();
+  const group_id = (await hands.group()).id;
+  const answers = [{ tool: "video_stitch_clips", args: { group_id } }, { reply: "拼好了" }];
+  await program.practice.answer(answers.map((said) => ({ content: JSON.stringify(said) })));
+  await attend(page, { message: "你直接拼好给我", workspace: "书店" });
+  const [joined, ...others] = await hands.marked("longformMaster");
+  expect([joined.id, joined.src === src, others]).toEqual([cardId, false, []]);
+  expect(factsOf(mediaFile(program, joined.src))).toEqual(film);
 });
 
 test("a second press, a failed shot, another project and a reload cost nothing twice", async () => {

@@ -11,8 +11,8 @@ export interface StitchClip {
 }
 
 export interface TrackLine {
-  /** The second of the film in which it begins, unless the line before it still lasts. */
-  at: number;
+  /** The second of the film in which it begins, unless the line before it still lasts. Without one it is not heard. */
+  at?: number;
   text: string;
 }
 

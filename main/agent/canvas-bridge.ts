@@ -20,11 +20,12 @@ const TOOL_ALLOWLIST = [
   "canvas_panorama_op",
   "image_local_edit",
   "canvas_apply_split_plan",
+  "canvas_join_film",
 ] as const;
 export type CanvasOperation = (typeof TOOL_ALLOWLIST)[number];
 
 /** They answer with a node that is new, or new in what it shows. */
-const MAKING = ["canvas_write_node", "canvas_create_panorama", "image_local_edit"];
+const MAKING = ["canvas_write_node", "canvas_create_panorama", "image_local_edit", "canvas_join_film"];
 
 const DEFAULT_TIMEOUT = 5000;
 /** The share of the time in which the page may begin; the rest is for the work and its answer. */

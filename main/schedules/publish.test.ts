@@ -93,6 +93,7 @@ it.each([
     [called("video_stitch_clips", "b", { from: ["a"] }), joins(["a", "brought"]), marks("joined")],
     ["marked.mp4"],
   ],
+  ["a planned film that was joined twice on its card", ["a"], [joins(["a"]), joins(["a"])], ["joined.mp4"]],
   [
     "none of two films that got their voices",
     ["a", "b"],

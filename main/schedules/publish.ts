@@ -111,7 +111,10 @@ function usedUpBy(calls: ToolCallRecord[], isEdit: (tool: string) => boolean): S
   const used = calls.flatMap((call, at) => {
     const { tool, from = [], deletedIds = [] } = call;
     const isOld = (one: ToolCallRecord) => tool === JOINS && one.tool === JOINS && isJoinedAnew(one, call);
-    return [...deletedIds, ...(isEdit(tool) ? from : []), ...calls.slice(0, at).filter(isOld).flatMap(idsOf)];
+    const used = [...(isEdit(tool) ? from : []), ...calls.slice(0, at).filter(isOld).flatMap(idsOf)];
+    // A planned film is joined anew on its own card.
+    const later = calls.slice(at).flatMap((one) => (one.tool === JOINS ? idsOf(one) : []));
+    return [...deletedIds, ...used.filter((id) => !later.includes(id))];
   });
   return new Set(used);
 }

@@ -1,14 +1,19 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { holdsSpeech } from "../../../common/prompts/speech";
 import { isVoice, type NodeView, nodesIn } from "../../../common/records/node-view";
-import { asText, hundredths, trimmedText } from "../../../common/values";
+import type { StitchRequest } from "../../../common/records/stitch";
+import { asText, type Fields, fieldsOf, hundredths, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
 import { type Hand, type MediaNode, titled, withHand } from "../hand";
-import { land } from "./films";
+import type { BuiltInArgs } from "../tools/declared";
+import { land, type Made, told } from "./films";
 
 /** A whole storyboard takes the page a while. */
 const PLAN_MS = 15_000;
+const READING_WAIT = 10 * 60_000;
+const LOOK_AGAIN = 1000;
 const FADE_SECONDS = 0.35;
 const REFERENCE_MODEL = "video-value";
 const REFERENCE_PROMPT =
@@ -77,9 +82,92 @@ async function isWordless(hand: Hand, film: NodeView, seen = new Set<string>()):
   return isMade && !isSpoken && upstream.every((source) => PICTURES.has(source.type));
 }
 
+type Args = BuiltInArgs<"video_stitch_clips">;
+
+const fadeOf = ({ transition }: Args) => (transition === "fade" ? FADE_SECONDS : Number(transition) || 0);
+
+interface Plan {
+  request: StitchRequest;
+  /** The nodes of its clips, and of the sound that was laid under them. */
+  clips: string[];
+  sound?: string;
+  /** Whether a track is speech; nothing without one. */
+  isSpeech?: boolean;
+  notes?: string[];
+  /** The film's own place, where it has one, and what it is joined from. */
+  card?: Fields;
+}
+
+/** Clips that only this call has brought together. */
+async function planOfClips(args: Args, films: MediaNode[], hand: Hand): Promise<Plan> {
+  const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
+  const isInFront = !!track && isVoice(track);
+  const trackYields = !!track && !isInFront;
+  const wordless = await Promise.all(films.map((film) => trackYields && isWordless(hand, film)));
+  return {
+    request: {
+      clips: films.map(({ address: url, start, end }, at) => ({
+        url,
+        start,
+        end,
+        ...(wordless[at] && { isSpoken: false }),
+      })),
+      audioUrl: track ? track.address : "",
+      trackYields,
+      bgmVolume: TRACK_VOLUME,
+      keepClipAudio: args.keep_clip_audio !== false,
+      fps: 30,
+    },
+    clips: films.map(({ id }) => id),
+    ...(track && { isSpeech: isInFront, sound: track.type === "audio" ? track.id : undefined }),
+  };
+}
+
+/** A film that was planned on the canvas is joined as its own button does it; nothing for other clips. */
+async function planOfFilm(
+  args: Args,
+  node_ids: string[],
+  hand: Hand,
+  signal?: AbortSignal,
+): Promise<Plan | undefined> {
+  const { group_id, audio_node_id, keep_clip_audio } = args;
+  const ask = () => hand.call("canvas_join_film", { group_id, node_ids, audio_node_id });
+  let answer = await ask();
+  if (answer.data?.awaited) hand.tell("正在等旁白念好");
+  for (let left = READING_WAIT; answer.data?.awaited && left > 0; left -= LOOK_AGAIN) {
+    await sleep(LOOK_AGAIN, undefined, { signal });
+    answer = await ask();
+  }
+  if (!answer.ok) throw new Error(answer.error);
+  const { awaited, request: planned, clips, reading, notes, isWhole, ...card } = answer.data ?? {};
+  if (awaited) throw new Error("旁白还在念，等它念好再拼");
+  if (!planned) return undefined;
+  const request = planned as StitchRequest;
+  // That they keep their sound is the usual value: beside a sound that is named, it is meant.
+  const isSaid = keep_clip_audio === false || (keep_clip_audio && audio_node_id);
+  const keepClipAudio = isSaid ? keep_clip_audio : request.keepClipAudio;
+  // Whoever wants it otherwise gets another film.
+  const isAsPlanned =
+    isWhole && keepClipAudio === request.keepClipAudio && !fadeOf(args) && !args.width && !args.height;
+  return {
+    request: { ...request, keepClipAudio },
+    clips: idsOf(clips),
+    notes: idsOf(notes),
+    ...(!!reading && { sound: asText(reading), isSpeech: true }),
+    ...(!!isAsPlanned && { card }),
+  };
+}
+
+async function landOnCard(hand: Hand, made: Made, card: Fields) {
+  const answer = await hand.call("canvas_join_film", { ...card, film: made }, { timeoutMs: PLAN_MS });
+  if (!answer.ok) throw new Error(answer.error);
+  const { node_id, data } = answer;
+  return { ok: true, node_id, data: { node_id, ...data, ...told(made) } };
+}
+
 /** Films made of several, or out of another's movement. */
 export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) {
-  const stitchClips = withHand("video_stitch_clips", "拼合视频失败", async (args, hand) => {
+  const stitchClips = withHand("video_stitch_clips", "拼合视频失败", async (args, hand, { signal }) => {
     const groupId = trimmedText(args.group_id);
     const ids = idsOf(args.node_ids);
     const group = groupId ? await filmsOfGroup(hand, groupId) : { films: [], missing: [] };
@@ -91,40 +179,32 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       const error = "没有找到可拼接的已就绪视频片段（请传 node_ids 列表或含视频子节点的 group_id）";
       return { ok: false, error };
     }
-    const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
-    const isInFront = !!track && isVoice(track);
-    const trackYields = !!track && !isInFront;
-    const wordless = await Promise.all(films.map((film) => trackYields && isWordless(hand, film)));
+    const plan = (await planOfFilm(args, ids, hand, signal)) ?? (await planOfClips(args, films, hand));
+    const { request, clips, sound, isSpeech, notes = [], card } = plan;
     const title = titled(args.title, "拼接成片");
-    const { transition } = args;
     const made = await tools.stitchClips(
       {
-        clips: films.map(({ address: url, start, end }, at) => ({
-          url,
-          start,
-          end,
-          ...(wordless[at] && { isSpoken: false }),
-        })),
-        audioUrl: track ? track.address : "",
-        trackYields,
-        bgmVolume: TRACK_VOLUME,
-        keepClipAudio: args.keep_clip_audio !== false,
-        transition: transition === "fade" ? FADE_SECONDS : Number(transition) || 0,
+        ...request,
+        transition: fadeOf(args) || request.transition,
         width: args.width,
         height: args.height,
-        fps: args.fps || 30,
+        fps: args.fps || request.fps,
         label: title,
       },
-      hand.work(`正在拼合 ${films.length} 段视频`),
+      hand.work(`正在拼合 ${clips.length} 段视频`),
     );
-    const parts = [...films, ...(track && track.type === "audio" ? [track] : [])].map(({ id }) => id);
-    const result = await land(hand, "video", title, made, groupId || ids[0], parts);
+    const result = card
+      ? await landOnCard(hand, made, { ...card, title: titled(args.title, "") })
+      : await land(hand, "video", title, made, groupId || ids[0], [...clips, ...(sound ? [sound] : [])]);
+    const cut = isSpeech === undefined ? {} : cutOff(made, isSpeech);
+    const note = [...notes, cut.note, fieldsOf(result.data).note].filter(Boolean).join("。");
     const facts = {
-      clipCount: films.length,
-      clip_node_ids: films.map(({ id }) => id),
+      clipCount: clips.length,
+      clip_node_ids: clips,
       hasAudio: made.audioMuxed,
       audioSec: made.audioSec,
-      ...(track && cutOff(made, isInFront)),
+      ...cut,
+      ...(note && { note }),
     };
     return {
       ...result,

@@ -4,7 +4,7 @@ import type { VideoTools } from "../../video";
 import { type Hand, type MediaNode, titled, withHand } from "../hand";
 import type { BuiltInArgs } from "../tools/declared";
 
-interface Made {
+export interface Made {
   mediaUrl: string;
   name: string;
   bytes: number;
@@ -23,7 +23,7 @@ const PLACES: Record<string, string> = {
 
 const REVIEW = "逐个对照候选时间前后的原片画面，确认切镜并排除快速动作、运镜或闪光造成的误报。";
 
-const told = ({ mediaUrl, name, bytes, durationSec = 0, width, height }: Made) => ({
+export const told = ({ mediaUrl, name, bytes, durationSec = 0, width, height }: Made) => ({
   mediaUrl,
   name,
   bytes,

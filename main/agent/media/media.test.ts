@@ -158,6 +158,67 @@ describe("films of the canvas", () => {
     expect(result.data).not.toHaveProperty("skipped_unfinished");
   });
 
+  describe("of a planned film", () => {
+    const request = {
+      clips: [{ url: at("a.mp4"), span: 3 }],
+      audioUrl: at("read.mp3"),
+      keepClipAudio: false,
+    };
+    const planned = {
+      group_id: "g",
+      clips: ["a"],
+      reading: "read",
+      isWhole: true,
+      parts: "[a]",
+      notes: ["旧"],
+      request,
+    };
+    const join = (args: object, answers: object[] = [{ data: planned }]) => {
+      const film = {
+        call: async (tool: string, given: any, options: any) => {
+          const answer = await canvas.call(tool, given, options);
+          if (tool !== "canvas_join_film") return answer;
+          return given.film
+            ? { ok: true, node_id: "card", data: { title: "成片" } }
+            : { ok: true, ...answers.shift() };
+        },
+      };
+      return run("stitchClips", { group_id: "g", ...args }, { canvas: film });
+    };
+
+    it("are joined as its button does it, on its card", async () => {
+      const result = await join({ transition: "cut", keep_clip_audio: true });
+      expect(videoTools.stitchClips.mock.calls[0][0]).toMatchObject(request);
+      expect(writes("canvas_join_film")[1]).toMatchObject({
+        parts: "[a]",
+        film: { mediaUrl: at("all.mp4") },
+      });
+      expect(writes()).toEqual([]);
+      const data = { title: "成片", clip_node_ids: ["a"], note: "旧", skipped_unfinished: ["late"] };
+      expect(result).toMatchObject({ ok: true, node_id: "card", data });
+    });
+
+    it.each<[string, object, object]>([
+      ["a transition", { transition: "fade" }, { transition: 0.35 }],
+      ["a size", { width: 720, height: 1280 }, { width: 720 }],
+      ["the sound of its clips", { keep_clip_audio: true, audio_node_id: "read" }, { keepClipAudio: true }],
+    ])("stand beside it with %s of one's own, and keep its lines", async (_, wish, sent) => {
+      await join(wish);
+      expect(videoTools.stitchClips.mock.calls[0][0]).toMatchObject({ ...request, ...sent });
+      expect(writes()).toMatchObject([{ derivedFrom: "g", joinedFrom: ["a", "read"] }]);
+    });
+
+    it("wait for its narration, and are not joined before it was bought", async () => {
+      expect(await join({}, [{ data: { awaited: "read" } }, { data: planned }])).toMatchObject({ ok: true });
+      videoTools.stitchClips.mockClear();
+      expect(await join({}, [{ ok: false, error: "旁白还没有念" }])).toMatchObject({
+        ok: false,
+        error: "旁白还没有念",
+      });
+      expect(videoTools.stitchClips).not.toHaveBeenCalled();
+    });
+  });
+
   it("are followed in their own shape", async () => {
     await run("whiteModel", { node_id: "a" });
     expect(writes()).toMatchObject([{ kind: "video", ratio: "1080:1920", refVideos: [{ durationSec: 4 }] }]);

@@ -167,18 +167,17 @@ export async function placeLines(
     signal,
   );
   if (!edges) return undefined;
-  const heard = lines.map((_, line) => {
+  const read = lines.flatMap(({ at }, line) => {
     const [before, after] = edges.slice(line, line + 2);
-    return {
-      start: Math.max(middle(before), before.end - LEAD),
-      end: Math.min(middle(after), after.start + TAIL),
-    };
+    const start = Math.max(middle(before), before.end - LEAD);
+    return at === undefined ? [] : { at, start, end: Math.min(middle(after), after.start + TAIL) };
   });
+  const heard = read.toSorted((one, other) => one.at - other.at);
   const lengths = heard.map(({ start, end }) => end - start);
   let free = 0;
-  return heard.map((stretch, line) => {
+  return heard.map(({ at, ...stretch }, line) => {
     const latest = seconds - sum(lengths.slice(line));
-    const wait = Math.max(0, Math.min(lines[line].at, latest) - free);
+    const wait = Math.max(0, Math.min(at, latest) - free);
     free += wait + lengths[line];
     return { ...stretch, wait };
   });

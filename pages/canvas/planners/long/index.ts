@@ -15,7 +15,7 @@ import { openLongformReview } from "./review";
 import { runLongformGroup } from "./run/confirm";
 import { filmOrderQuestion } from "./run/order";
 import { noteFilmOrder, storyboardQuestion } from "./run/storyboard";
-import { stitchLongform } from "./stitch";
+import { installJoining, stitchLongform } from "./stitch";
 import { unlockLongformSegment } from "./unlock";
 
 const BAR_ACTIONS: Record<string, (canvas: Canvas, group: LongNode) => unknown> = {
@@ -33,6 +33,7 @@ export function installLongVideos(canvas: Canvas) {
   installLongCopies(canvas);
   installCount(canvas);
   installLook(canvas);
+  installJoining(canvas);
   extend(canvas, {
     openLongfilmSetup: (node, options) => openLongfilmSetup(canvas, node, options),
     openLongformDuration: (node) => openLongformDuration(canvas, node),

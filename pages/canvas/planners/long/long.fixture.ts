@@ -2,6 +2,7 @@ import { afterEach, vi } from "vitest";
 import { withOwnReferences } from "../../../../common/models/prompt-text";
 import { type IdeaBeat, ideaRows } from "../../../../common/planning/long/idea-rows";
 import type { Canvas } from "../../core/canvas";
+import { installOperations } from "../../core/operations";
 import type { CanvasNode } from "../../core/types";
 import { picture, startCanvas } from "../../generation/canvas.fixture";
 import { installGroups } from "../../groups/groups";
@@ -70,6 +71,7 @@ export async function laidFilm(
     })),
   };
   Object.assign(window.kelvoDesktop!, { videoTools: tools });
+  installOperations(canvas);
   Object.assign(canvas, { renderImageToolbar() {}, handsOn: () => false });
   Object.assign(canvas.ui, {
     modalTitle: () => "",

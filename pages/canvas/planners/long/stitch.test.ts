@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { installNodeTools } from "../../operations/nodes";
 import { edit } from "../laying";
 import { longformGroupBarMarkup } from "./bar";
 import { retimeShot } from "./count";
@@ -112,4 +113,129 @@ test.each([
   await settled(new Promise((resolve) => setTimeout(resolve, 5000)));
   const [, seconds] = /^旁白比成片长 (\d+) 秒，念白尾巴被截了/.exec(toasts.at(-1)!) ?? [];
   expect(seconds ? `${seconds} s` : "nothing").toBe(told);
+});
+
+const LINES = ["天还没亮，阿婆就起来和面。", "第一炉面包出来了。", "门口已经排起了队。"];
+
+/** A film with a narration and music, and an agent that joins it. */
+async function agentsFilm(audioSource: "narration" | "segments" = "narration") {
+  const beats = LINES.map((line, at) => ({ seconds: 10, prompt: `画面${at}`, line, characters: ["阿婆"] }));
+  const film = await laidFilm(beats, { audioSource });
+  const { canvas, group } = film;
+  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
+  installNodeTools(canvas);
+  Object.assign(group.longform, { bgmUrl: "kelvo-media://media/song.mp3", bgmVolume: 0.3 });
+  const call = (tool: string, args: object) => canvas.applyTool(tool, { ...args }) as any;
+  return { ...film, call, join: (args: object) => call("canvas_join_film", args) };
+}
+
+test("whoever has an agent join a film gets what its button joins, on the same card", async () => {
+  const { canvas, group, shots, run, tools, join, settled } = await agentsFilm();
+  await run();
+  const { data } = join({ group_id: group.id });
+  await settled(stitchLongform(canvas, group));
+  expect(data).toMatchObject({ isWhole: true, request: tools.stitch.mock.lastCall![0], notes: [] });
+  expect(data.request.trackLines).toEqual(LINES.map((text, at) => ({ text, at: at * 10 })));
+  expect(join({ node_ids: shots().map(({ id }) => id) }).data).toEqual(data);
+
+  const { group_id, parts } = data;
+  const film = { ...made("agent.mp4").data, durationSec: 30, shotDurations: [10, 10, 10], segments: 3 };
+  expect(join({ group_id, parts, film }).node_id).toBe(group.longform.masterId);
+  expect(canvas.nodeById(group.longform.masterId)).toMatchObject({
+    src: film.mediaUrl,
+    title: "成片 · 0:30",
+  });
+  const old = () =>
+    longformGroupBarMarkup(canvas, canvas.nodeById(group.id) as LongNode).includes("成片是旧内容");
+  expect(old()).toBe(false);
+  canvas.undo();
+  expect(canvas.nodeById(group.longform.masterId)!.src).toBe("kelvo-media://media/film.mp4");
+});
+
+test("an agent that joins a film whose narration is still to be read hears how, and that reading is the film's", async () => {
+  const { canvas, group, shots, sent, run, settled, call, join } = await agentsFilm();
+  for (const shot of shots()) Object.assign(shot, { src: `kelvo-media://media/${shot.id}`, status: "ready" });
+  const { error } = join({ group_id: group.id });
+  const { voiceDesc: audioVoiceDesc, ...told } = JSON.parse(/\{.*\}/s.exec(error)![0]);
+  expect(told).toEqual({ title: "旁白 · 0:30", prompt: LINES.join("\n") });
+  expect([sent, longfilmNarrationNode(canvas, group)]).toEqual([[], undefined]);
+
+  const { node_id: id } = call("canvas_write_node", {
+    kind: "audio",
+    status: "queued",
+    ...told,
+    audioVoiceDesc,
+  });
+  expect(longfilmNarrationNode(canvas, group)!.id).toBe(id);
+  expect(join({ group_id: group.id }).data).toEqual({ awaited: id });
+  call("canvas_patch_node", { id, status: "ready", src: "kelvo-media://media/read.mp3" });
+  expect(join({ group_id: group.id }).data.request.audioUrl).toBe("kelvo-media://media/read.mp3");
+  await run();
+  await settled(stitchLongform(canvas, group));
+  expect(sent).toEqual([]);
+});
+
+type AgentsFilm = Awaited<ReturnType<typeof agentsFilm>>;
+const READ = { title: "阿姨的声音", status: "ready", src: "kelvo-media://media/aunt.mp3" } as const;
+const places = (...at: (number | undefined)[]) => LINES.map((text, line) => ({ text, at: at[line] }));
+test.each<[string, (film: AgentsFilm) => object | undefined, object]>([
+  [
+    "of which a segment is unfinished",
+    ({ shots }) => void Object.assign(shots()[1], { src: "", status: "error" }),
+    { clips: [0, 2], trackLines: places(0, undefined, 10), isWhole: false },
+  ],
+  [
+    "of which a segment is made again",
+    ({ shots }) => void Object.assign(shots()[1], { status: "generating" }),
+    { clips: [0, 1, 2], trackLines: places(0, 10, 20), isWhole: true },
+  ],
+  [
+    "with another reading of its lines",
+    ({ canvas }) => ({ audio_node_id: canvas.addNode("audio", { ...READ, prompt: LINES.join("\n") })!.id }),
+    { clips: [0, 1, 2], trackLines: places(0, 10, 20), isWhole: false, audioUrl: READ.src },
+  ],
+  [
+    "in another order with its narration",
+    ({ canvas, group, shots }) => ({
+      node_ids: [2, 0].map((at) => shots()[at].id),
+      audio_node_id: longfilmNarrationNode(canvas, group)!.id,
+    }),
+    { clips: [2, 0], trackLines: places(10, undefined, 0), isWhole: false },
+  ],
+  [
+    "that was shot anew under the sound of its source",
+    ({ group }) =>
+      void Object.assign(group.longform, { kind: "source", audioSource: "original", audioUrl: "source.mp4" }),
+    { clips: [0, 1, 2], trackLines: undefined, isWhole: true, audioUrl: "source.mp4" },
+  ],
+  ["in another order", ({ shots }) => ({ node_ids: [2, 0].map((at) => shots()[at].id) }), {}],
+  [
+    "with another sound",
+    ({ canvas }) => ({ audio_node_id: canvas.addNode("audio", { ...READ, imported: true })!.id }),
+    {},
+  ],
+  ["with another clip", ({ canvas }) => ({ node_ids: [canvas.addNode("video", READ)!.id] }), {}],
+  ["that was planned nowhere", ({ group }) => void delete group.longform.sourceId, {}],
+])("what an agent joins of a film %s", async (_, wish, joined) => {
+  const film = await agentsFilm();
+  await film.run();
+  const { data } = film.join({ group_id: film.group.id, ...wish(film) });
+  const ids = film.shots().map(({ id }) => id);
+  const { request, isWhole, clips } = data ?? {};
+  const told = data && {
+    clips: clips.map((id: string) => ids.indexOf(id)),
+    trackLines: request.trackLines,
+    isWhole,
+  };
+  expect({ audioUrl: request?.audioUrl, ...told }).toMatchObject(joined);
+  expect(data === undefined).toBe(Object.keys(joined).length === 0);
+});
+
+test("an agent that joins a film hears which of its words were changed since they were read", async () => {
+  const { canvas, group, run, join } = await agentsFilm();
+  await run();
+  longfilmNarrationNode(canvas, group)!.prompt = LINES.join("\n").replace("面包", "豆沙包");
+  const { notes, request } = join({ group_id: group.id }).data;
+  expect(notes).toEqual(["旁白还是改动之前的内容", expect.stringMatching(/generate_audio.*豆沙包/s)]);
+  expect(request.trackLines).toEqual(places(0, 10, 20));
 });

@@ -3,18 +3,20 @@ import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
 import type { StitchFacts, StitchRequest, TrackLine } from "../../../../common/records/stitch";
 import { longformClock } from "../../../../common/seconds";
-import { asNumber, hundredths, reasonOf, sum } from "../../../../common/values";
+import { asNumber, asText, type Fields, hundredths, listOf, reasonOf, sum } from "../../../../common/values";
 import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
+import { refuse, type ToolResult } from "../../core/operations";
 import type { CanvasNode } from "../../core/types";
 import { showResult } from "../../generation/landing";
 import { asOneStep, groupWorkOf, holdGroup } from "../group-work";
 import { videoToolsOf } from "../plan/source";
-import { isShotReady } from "../shot-runs";
+import { isShotReady, isShotRunning } from "../shot-runs";
 import { startStitchProgress } from "../stitch-progress";
 import { ensureLongformMaster, masterTitle } from "./grid";
 import {
   isLongFilm,
+  isLongGroup,
   type LongNode,
   type LongWork,
   longfilmNarrationNode,
@@ -26,9 +28,13 @@ import {
 } from "./group";
 import {
   ensureLongfilmNarration,
+  hearNarration,
   isOldReading,
   linesRead,
   longfilmNarrationScript,
+  narrationToBuy,
+  narratorOf,
+  readingDue,
   wordsRead,
 } from "./run/narration";
 import { oldClips } from "./run/storyboard";
@@ -48,32 +54,48 @@ const SOUND_NOTES = {
 
 type Stitched = StitchFacts & { mediaUrl: string; durationSec: number };
 
+/** Which segments are joined, and with which reading of the film's lines, where that is not its own. */
+interface Cut {
+  shots: LongNode[];
+  another?: CanvasNode;
+}
+
+/** What another reading than the film's own says in each shot; nothing where it is another text. */
+const linesOfAnother = (canvas: Canvas, group: LongNode, { type, imported, prompt }: CanvasNode) =>
+  type === "audio" && !imported ? linesRead(canvas, group, {}, prompt) : undefined;
+
 /** Each line of a narration is heard in its own shot, also with other words; another text plays as it was read. */
-function trackLinesOf(canvas: Canvas, group: LongNode): TrackLine[] | undefined {
+function trackLinesOf(canvas: Canvas, group: LongNode, cut: Cut): TrackLine[] | undefined {
   const known = longfilmNarrationNode(canvas, group);
-  if (!known) return undefined;
-  const { prompt, imported, durationSec = 0, longfilmScriptAudio, longfilmNarration } = known;
+  const track = cut.another ?? known;
+  if (!track) return undefined;
+  const { prompt, imported, durationSec = 0 } = track;
+  const isScript = known?.longfilmScriptAudio !== undefined;
   const shots = longformShots(canvas, group);
   // One that lasts as long keeps step as it is, and no sentence that goes on over a cut is torn apart.
   const isInStep = Math.abs(durationSec - (shots.at(-1)?.longform.end ?? 0)) <= 1;
   // The user may have laid music under a reading of their own.
-  const isRead = longfilmScriptAudio
-    ? longfilmNarration?.isAnother && !imported && !isInStep
+  const isRead = isScript
+    ? (cut.another ?? known.longfilmNarration?.isAnother) && !imported && !isInStep
     : !imported || prompt?.trim() === longfilmNarrationScript(canvas, group);
   if (!isRead) return undefined;
-  const texts = longfilmScriptAudio
-    ? shots.map(({ longform }) => longform.dialogue)
-    : linesRead(canvas, group, known, wordsRead(known));
-  return texts?.flatMap((text, index) =>
-    text ? { text, at: hundredths(sum(shots.slice(0, index).map(spanOf))) } : [],
-  );
+  const ownLines = () =>
+    isScript
+      ? shots.map(({ longform }) => longform.dialogue)
+      : linesRead(canvas, group, track, wordsRead(track));
+  const texts = cut.another ? linesOfAnother(canvas, group, cut.another) : ownLines();
+  return texts?.flatMap((text, index) => {
+    const place = cut.shots.indexOf(shots[index]);
+    const at = place < 0 ? undefined : hundredths(sum(cut.shots.slice(0, place).map(spanOf)));
+    return text ? { text, at } : [];
+  });
 }
 
 /** Undefined when only its prompt quotes something: that may also be read on a sign. */
 const isSpokenIn = (shot: LongNode) =>
   shotHasDialogue(shot) && (Boolean(shot.longform.dialogue?.trim() || shot.dialogue) || undefined);
 
-function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
+function requestFor(canvas: Canvas, group: LongNode, cut: Cut): StitchRequest {
   const { longform: record } = group;
   const source = audioSourceOf(record);
   const keepClipAudio = source === "segments";
@@ -81,18 +103,20 @@ function requestFor(canvas: Canvas, group: LongNode): StitchRequest {
   const isScript = isNarrated && longfilmNarrationNode(canvas, group)?.longfilmScriptAudio !== undefined;
   // These tracks were there before the plan; they lose the stretch of a shot that has left it.
   const hasPlaces = source === "original" || isScript;
+  const trackLines = isNarrated ? trackLinesOf(canvas, group, cut) : undefined;
+  const isSilent = keepClipAudio || (trackLines?.length && trackLines.every(({ at }) => at === undefined));
   const { bgmTitle, ...music } = musicOf(record);
   const isChosen = isLongFilm(group) && record.transitionExplicit;
   return {
-    clips: longformShots(canvas, group).map((shot) => ({
+    clips: cut.shots.map((shot) => ({
       url: shot.src ?? "",
       span: spanOf(shot),
       ...(hasPlaces && { trackAt: shot.longform.start }),
       // What the user's own clip says is not known.
       ...(keepClipAudio && !shot.imported && { isSpoken: isSpokenIn(shot) }),
     })),
-    audioUrl: keepClipAudio ? "" : (record.audioUrl ?? ""),
-    trackLines: isNarrated ? trackLinesOf(canvas, group) : undefined,
+    audioUrl: isSilent ? "" : (cut.another?.src ?? record.audioUrl ?? ""),
+    trackLines,
     keepClipAudio,
     audioCrossfadeMs: keepClipAudio ? 25 : 0,
     normalizeAudio: keepClipAudio,
@@ -155,13 +179,20 @@ function notesOn(canvas: Canvas, group: LongNode): string[] {
   return [old && `${old}还是改动之前的内容`, others && `${others}不是分段，没有拼进去`].filter(Boolean);
 }
 
-function landFilm(
-  canvas: Canvas,
-  group: LongNode,
-  film: Stitched,
-  soundProblem: string,
-  { request, notes, parts }: { request: StitchRequest; notes: string[]; parts: string },
-) {
+/** A film as it would be joined now. */
+interface Joining {
+  request: StitchRequest;
+  notes: string[];
+  parts: string;
+}
+
+const joiningOf = (canvas: Canvas, group: LongNode, cut: Cut): Joining => ({
+  request: requestFor(canvas, group, cut),
+  notes: notesOn(canvas, group),
+  parts: partsNow(canvas, group),
+});
+
+function landFilm(canvas: Canvas, group: LongNode, film: Stitched, parts: string, title = "") {
   const master = ensureLongformMaster(canvas, group);
   const durationSec = film.durationSec || group.longform.total || 0;
   showResult(canvas, master, {
@@ -169,15 +200,26 @@ function landFilm(
     mediaKind: "video",
     model: "",
     durationSec,
-    title: masterTitle(durationSec),
+    title: title || masterTitle(durationSec),
     // An undo that leaves the film leaves what it was joined from.
     longformMaster: { groupId: group.id, parts },
   });
   group.longform.stitchedAt = Date.now();
-  const review = longformReview(canvas, group, film);
+  return { master, review: longformReview(canvas, group, film) };
+}
+
+function landForUser(
+  canvas: Canvas,
+  group: LongNode,
+  film: Stitched,
+  soundProblem: string,
+  { request, notes, parts }: Joining,
+) {
+  const { master, review } = landFilm(canvas, group, film, parts);
   if (canvas.page.backgroundToolContext) return;
   if (!canvas.handsOn()) canvas.revealNode(master);
 
+  const { durationSec = 0 } = master;
   const source = audioSourceOf(group.longform);
   const note = SOUND_NOTES[source][film.audioMuxed ? 0 : 1];
   const told = `已缝合 ${film.segments} 段 · ${longformClock(durationSec)} · ${note}`;
@@ -223,15 +265,13 @@ export async function stitchHeldGroup(canvas: Canvas, work: LongWork) {
     );
     begun.progress.setStage("缝合中", `${begun.joining} · 规整画幅与音轨`);
     work.tell("缝合中…");
-    const sent = await work.read((group) => ({
-      request: requestFor(canvas, group),
-      notes: notesOn(canvas, group),
-      parts: partsNow(canvas, group),
-    }));
+    const sent = await work.read((group) =>
+      joiningOf(canvas, group, { shots: longformShots(canvas, group) }),
+    );
     if (!sent) return;
     const film = await dataOf(videoToolsOf(canvas).stitch(sent.request), "缝合失败");
     begun.progress.finish();
-    await work.land((group) => landFilm(canvas, group, film, soundProblem, sent));
+    await work.land((group) => landForUser(canvas, group, film, soundProblem, sent));
   } finally {
     begun.progress.finish();
   }
@@ -247,3 +287,69 @@ export async function stitchLongform(canvas: Canvas, group: LongNode) {
     stitchHeldGroup(canvas, asOneStep(canvas, work, canvas.pushHistory())),
   );
 }
+
+/**
+ * The planned film that an agent joins, and of what: its segments, all that are there in their order, or others where its
+ * lines are named as the sound. Whoever wants other clips or another sound is not meant.
+ */
+function filmMeant(canvas: Canvas, { group_id, node_ids, audio_node_id }: Fields) {
+  const ids = listOf(node_ids).map(String);
+  const group = canvas.nodeById(asText(group_id) || canvas.nodeById(ids[0])?.parentId);
+  // A short drama was planned on no node.
+  if (!isLongGroup(group) || !group.longform.sourceId) return undefined;
+  const all = longformShots(canvas, group);
+  const there = all.filter(({ src }) => src);
+  const named = ids.flatMap((id) => there.find((shot) => shot.id === id) ?? []);
+  if (named.length < ids.length) return undefined;
+  const shots = ids.length > 0 ? named : there;
+  const isInOrder = shots.length === there.length && shots.every((shot, at) => shot === there[at]);
+  const sound = canvas.nodeById(asText(audio_node_id));
+  const isNarrated = audioSourceOf(group.longform) === "narration";
+  const narration = isNarrated ? longfilmNarrationNode(canvas, group) : undefined;
+  const another = sound === narration ? undefined : sound;
+  const isOther = another ? !isNarrated || !linesOfAnother(canvas, group, another) : !sound && !isInOrder;
+  if (isOther || (audio_node_id && !sound)) return undefined;
+  const isWhole = isInOrder && shots.length === all.length && !another;
+  return { group, cut: { shots, another }, reading: another ?? narration, isWhole };
+}
+
+const howToRead = ({ title, prompt, audioVoiceId, audioVoiceDesc }: Partial<CanvasNode>) =>
+  `用 generate_audio 念它，参数照抄：${JSON.stringify({ title, prompt, voiceId: audioVoiceId || undefined, voiceDesc: audioVoiceDesc || undefined })}，念好后再拼`;
+
+/** What an agent joins is joined in the main process. This answers what the film's own button would send, and buys nothing. */
+function planJoining(canvas: Canvas, args: Fields): ToolResult {
+  const meant = filmMeant(canvas, args);
+  if (!meant) return { ok: true };
+  const { group, cut, reading, isWhole } = meant;
+  if (reading && isShotRunning(canvas, reading)) return { ok: true, data: { awaited: reading.id } };
+  if (cut.another && !isShotReady(cut.another)) return { ok: true };
+  const due = cut.another ? undefined : readingDue(canvas, group);
+  if (due && narrationToBuy(canvas, group).length > 0)
+    return refuse(`还没有拼，也没有花费积分：旁白还没有念，或者台词改过了。先${howToRead(due)}`);
+  if (!cut.another) hearNarration(group, narratorOf(canvas, group));
+  const { notes, ...joining } = joiningOf(canvas, group, cut);
+  if (due) notes.push(`要换成卡上现在的旁白，就${howToRead(due)}一次`);
+  const clips = cut.shots.map(({ id }) => id);
+  return {
+    ok: true,
+    data: { group_id: group.id, clips, reading: reading?.id, isWhole, notes, ...joining },
+  };
+}
+
+/** Puts what came of it on the film's card. */
+function bringFilm(canvas: Canvas, { group_id, film, parts, title }: Fields): ToolResult {
+  const group = canvas.nodeById(asText(group_id));
+  if (!isLongGroup(group)) return refuse("这部长片的编组已经不在画布上了");
+  canvas.pushHistory();
+  const { master, review } = landFilm(canvas, group, film as Stitched, asText(parts), asText(title));
+  canvas.followResult(master.id);
+  const note = review.ok ? undefined : `复看：${review.summary}`;
+  return { ok: true, node_id: master.id, data: { title: master.title, note } };
+}
+
+export const installJoining = (canvas: Canvas) =>
+  canvas.operations.add({
+    name: "canvas_join_film",
+    changes: true,
+    run: (args) => (args.film ? bringFilm : planJoining)(canvas, args),
+  });

@@ -36,7 +36,12 @@ export const longfilmNarrationScript = (canvas: Canvas, group: LongNode) =>
  * What a narration's text has in the place of each shot's line; nothing where it is another text. A line that the film has
  * got since is as it is there.
  */
-export function linesRead(canvas: Canvas, group: LongNode, { longfilmNarration }: CanvasNode, text = "") {
+export function linesRead(
+  canvas: Canvas,
+  group: LongNode,
+  { longfilmNarration }: Pick<CanvasNode, "longfilmNarration">,
+  text = "",
+) {
   const lines = longformShots(canvas, group).map((shot) => narratedIn(canvas, group, shot));
   const planned = (longfilmNarration?.lines ?? lines.filter(Boolean).join("\n")).split("\n");
   const now = linesInPlace(planned, text.trim());
@@ -82,25 +87,6 @@ export function isOldReading(canvas: Canvas, group: LongNode): boolean {
   return known.prompt?.trim() !== wordsRead(known);
 }
 
-/**
- * The narration that an agent has read out by its title: only where its card waits for just these words, and not in another voice
- * than was chosen there. What is heard already stays, and any other reading gets a card of its own.
- */
-export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
-  const isSame = (card: CanvasNode) =>
-    card.title === order.title &&
-    card.prompt?.trim() === order.prompt &&
-    (["audioVoiceId", "audioVoiceDesc"] as const).every(
-      (voice) => !card[voice] || card[voice] === order[voice],
-    );
-  const due = canvas.state.nodes.filter(isLongGroup).flatMap((film) => {
-    const card = longfilmNarrationNode(canvas, film);
-    const isDue = card && !card.imported && (isShotPending(canvas, card) || isOldReading(canvas, film));
-    return isDue && isSame(card) ? card : [];
-  });
-  return due.length === 1 ? due[0] : undefined;
-}
-
 /** What has to be read out, with what its user has changed on the card; nothing while what is heard fits the film. */
 function wordsToRead(canvas: Canvas, group: LongNode, known: CanvasNode | undefined): string | undefined {
   const lines = longfilmNarrationScript(canvas, group);
@@ -135,7 +121,7 @@ function fallBack(canvas: Canvas, { longform: record }: LongNode) {
 }
 
 /** The node that reads the film's lines as they are now; none when the film has another sound. */
-function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
+export function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   const { longform: record } = group;
   const source = audioSourceOf(record);
   if (source !== "narration" || !record.narration) {
@@ -161,6 +147,46 @@ function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   return node;
 }
 
+type Reading = Pick<CanvasNode, "title" | "prompt" | "audioVoiceId" | "audioVoiceDesc">;
+
+/** What a film has still to have read out, as its card says it, or will say it. */
+export function readingDue(canvas: Canvas, film: LongNode): Reading | undefined {
+  const card = longfilmNarrationNode(canvas, film);
+  const [toBuy] = narrationToBuy(canvas, film);
+  if (toBuy && toBuy !== card) {
+    const { audioVoiceId, audioVoiceDesc } = card ?? {};
+    return { title: narrationTitle(film.longform.total), prompt: toBuy.prompt, audioVoiceId, audioVoiceDesc };
+  }
+  const isDue = card && !card.imported && (isShotPending(canvas, card) || isOldReading(canvas, film));
+  return isDue ? card : undefined;
+}
+
+/**
+ * The narration that an agent has read out by its title: only where its film waits for just these words, and not in another
+ * voice than was chosen there. What is heard already stays, and any other reading gets a card of its own.
+ */
+export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
+  const isOrdered = (due: Reading | undefined) =>
+    due?.title === order.title &&
+    due?.prompt?.trim() === order.prompt &&
+    (["audioVoiceId", "audioVoiceDesc"] as const).every(
+      (voice) => !due?.[voice] || due[voice] === order[voice],
+    );
+  const [film, ...others] = canvas.state.nodes
+    .filter(isLongGroup)
+    .filter((one) => isOrdered(readingDue(canvas, one)));
+  if (!film || others.length > 0) return undefined;
+  const card = longfilmNarrationNode(canvas, film);
+  if (card && readingDue(canvas, film) === card) return card;
+  canvas.pushHistory();
+  return narratorOf(canvas, film);
+}
+
+/** What is there of the narration by now is heard in the film. */
+export function hearNarration(group: LongNode, node: CanvasNode | undefined) {
+  if (node && isShotReady(node)) group.longform.audioUrl = node.src;
+}
+
 /** Answers the narration's id. One that fails says so on its node, and the film goes without. */
 export async function ensureLongfilmNarration(canvas: Canvas, work: LongWork): Promise<string | undefined> {
   const node = await work.land((group) => narratorOf(canvas, group));
@@ -169,9 +195,6 @@ export async function ensureLongfilmNarration(canvas: Canvas, work: LongWork): P
     work.tell("生成旁白…");
     await finishNode(canvas, work, node.id);
   }
-  await work.land((group) => {
-    const read = canvas.nodeById(node.id);
-    if (read && isShotReady(read)) group.longform.audioUrl = read.src;
-  });
+  await work.land((group) => hearNarration(group, canvas.nodeById(node.id)));
   return node.id;
 }
