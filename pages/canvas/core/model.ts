@@ -30,8 +30,8 @@ declare module "./canvas" {
     connectNodes(sourceId: string | null | undefined, targetId: string | null | undefined): void;
     disconnectNodes(sourceId: string, targetId: string): boolean;
     /**
-     * A film that is made from an upright picture or film is upright, unless its ratio was chosen. Answers whether that
-     * has changed it.
+     * A film that is made from an upright picture or film is upright, unless its ratio was chosen or it was planned.
+     * Answers whether that has changed it.
      */
     matchPortrait(source: Partial<CanvasNode> | undefined, film: CanvasNode): boolean;
     updateMediaNode(id: string, patch: Partial<CanvasNode>): boolean;
@@ -106,6 +106,11 @@ export function installModel(canvas: Canvas) {
       ({ from, to }) => to === id && ["image", "subject"].includes(canvas.nodeById(from)?.type ?? ""),
     );
 
+  /** A segment has the shape of the others; the node that its film was planned on has theirs, too. */
+  const isInPlannedFilm = ({ id, parentId }: CanvasNode) =>
+    Boolean(canvas.nodeById(parentId)?.longform?.sourceId) ||
+    state.nodes.some(({ longform }) => longform?.sourceId === id);
+
   function matchPortrait(source: Partial<CanvasNode> | undefined, target: CanvasNode): boolean {
     if (!source || target.type !== "video" || target.src || target.videoShapeChosen) return false;
     if (target.modelId === CHARACTER_TRANSFER_VIDEO_MODEL) {
@@ -119,7 +124,7 @@ export function installModel(canvas: Canvas) {
     const ratio = target.videoRatio ?? "16:9";
     // The next model may not be upright by itself.
     if (ratio === "9:16") target.videoShapeChosen = true;
-    if (ratio !== "16:9") return false;
+    if (ratio !== "16:9" || isInPlannedFilm(target)) return false;
     // Some models know only the ratio, others only the orientation.
     setFields(target, { videoRatio: "9:16", videoOrientation: "portrait" });
     return true;

@@ -89,6 +89,20 @@ test.each([
   },
 );
 
+test("a photo from a phone, connected to a segment of a wide film and to the film's own card, turns neither upright", async () => {
+  const film = await laidFilm(speaks("甲", "乙"));
+  const { canvas, group, run, lay, shots, films } = film;
+  const photo = { title: "IMG_1.jpg", src: "phone.png", status: "ready", width: 90, height: 160 } as const;
+  const { id } = canvas.addNode("image", photo)!;
+  canvas.connectNodes(id, shots()[1].id);
+  await run();
+  canvas.connectNodes(id, group.longform.sourceId);
+  expect(films().map(({ ratio }) => ratio)).toEqual(["16:9", "16:9"]);
+  const next = await lay(speaks("甲", "乙"), { replacesGroupId: group.id });
+  expect(shots(next).map(({ src }) => Boolean(src))).toEqual([true, true]);
+  expect(canvas.referenceImagesFor(shots(next)[1]).map(({ src }) => src)).toContain(photo.src);
+});
+
 test("a clip that a new plan keeps has the photos that its user has put on its card, and no deleted card of the film", async () => {
   const { canvas, run, group, lay, shots } = await laidFilm(speaks("甲", "乙"), {
     storyBible: bibleOf({ 甲: "短发" }),
