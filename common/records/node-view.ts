@@ -97,6 +97,8 @@ export interface NodeView {
   shots?: string[];
   /** The rows of its film's storyboard that a clip was written from; only when they were asked for. */
   filmed?: { rows?: string[][] };
+  /** The clip of its film whose end it begins with; only when it was asked for. */
+  previous?: string;
   /** It shows what an agent has put there, and nothing of the user's own; only when it was asked for. */
   isAgents?: boolean;
   /** Its user has changed the prompt that agents have written; with that. */
@@ -133,6 +135,7 @@ export type NodeQuestion = {
   with_made_from?: boolean;
   with_baseline?: boolean;
   with_speakers?: boolean;
+  with_previous?: boolean;
   /** What its card would send, had it these settings. */
   with_video_input?: boolean;
   prompt?: unknown;

@@ -30,10 +30,16 @@ export const referenceIds = (given: unknown): string[] =>
   (Array.isArray(given) ? given : []).map(trimmedText).filter(Boolean);
 
 /** Unreadable nodes are left out. */
-export async function readReferenceNodes(ids: unknown, canvas: RunCanvas): Promise<NodeView[]> {
+export async function readReferenceNodes(
+  ids: unknown,
+  canvas: RunCanvas,
+  more?: NodeQuestion,
+): Promise<NodeView[]> {
   const wanted = referenceIds(Array.isArray(ids) ? ids.slice(0, MAX_READ) : []);
   const answers = await Promise.all(
-    wanted.map((id) => canvas.call("canvas_get_node", { id, with_photos: true }).catch(() => undefined)),
+    wanted.map((id) =>
+      canvas.call("canvas_get_node", { id, with_photos: true, ...more }).catch(() => undefined),
+    ),
   );
   return answers.flatMap((answer) => (answer?.ok && nodeIn(answer)) || []);
 }

@@ -146,18 +146,18 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
   });
 }
 
-/** A film that goes on from another one of the same step would be sent without it. */
+/** A film that goes on from another one of the same step would be sent without it, or with the end of its old take. */
 async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) {
   const submits = calls.filter(({ error, name }) => !error && name === SUBMITS);
   if (submits.length < 2) return;
   const ids = submits.map(({ args }) => args.node_id);
-  const films = await readReferenceNodes(ids, context.canvas);
+  const films = await readReferenceNodes(ids, context.canvas, { with_previous: true });
   for (const call of submits) {
-    const { upstream = [], modelId } = films.find(({ id }) => id === call.args.node_id) ?? {};
+    const { upstream = [], modelId, previous } = films.find(({ id }) => id === call.args.node_id) ?? {};
     const takesFilms = videoCapsOf(canvasVideoModelId(asText(call.args.model)) ?? modelId)?.maxRefVideos;
-    const first = films.find(({ id, src }) => !src && upstream.some((one) => one.id === id));
-    if (first && takesFilms)
-      call.error = `没有提交，也没有扣费：它接着「${first.title}」拍，等那一段完成再提交`;
+    const isAwaited = ({ id, src }: NodeView) => takesFilms && !src && upstream.some((one) => one.id === id);
+    const first = films.find((film) => film.id === previous || isAwaited(film));
+    if (first) call.error = `没有提交，也没有扣费：它接着「${first.title}」拍，等那一段完成再提交`;
   }
 }
 

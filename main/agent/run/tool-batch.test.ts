@@ -330,29 +330,33 @@ test("nobody is asked for the price of what its tool would refuse", async () => 
 });
 
 test.each([
-  ["waits for it", "", "它接着「一」拍"],
-  ["goes along with it as it is, when that is made anew", "一.mp4", ""],
-])("of two films in one step the one that goes on from the other %s", async (_, src, why) => {
-  const film = { type: "video", status: "empty", modelId: "video-prism" };
-  const films = [
-    { ...film, id: "1", title: "一", src },
-    { ...film, id: "2", title: "二", upstream: [{ id: "1", type: "video" }] },
-  ];
-  const submit: TestTool = {
-    name: "submit_video_node",
-    args: { node_id: { type: "string" } },
-    sideEffect: "cost",
-    run: done,
-  };
-  const run = testRun({ tools: [submit] });
-  run.context.canvas.call = async (_tool, args) => {
-    const data = films.find(({ id }) => id === args?.id);
-    return { ok: true, error: "", data } as never;
-  };
-  const both = ["1", "2"].map((node_id) => ({ tool: submit.name, args: { node_id } }));
-  const [first, second] = errorsOf(await executeToolBatch(run, both, { thought: "" }));
-  expect([first, second.includes(why), second === ""]).toEqual(["", true, why === ""]);
-});
+  ["waits for it", {}, "它接着「一」拍"],
+  ["goes along with it as it is, when that is made anew", { src: "一.mp4" }, ""],
+  ["waits for its new take, when it begins with its end", { src: "一.mp4", previous: "1" }, "它接着「一」拍"],
+] as [string, { src?: string; previous?: string }, string][])(
+  "of two films in one step the one that goes on from the other %s",
+  async (_, { src, previous }, why) => {
+    const film = { type: "video", status: "empty", modelId: "video-prism" };
+    const films = [
+      { ...film, id: "1", title: "一", src },
+      { ...film, id: "2", title: "二", upstream: [{ id: "1", type: "video" }], previous },
+    ];
+    const submit: TestTool = {
+      name: "submit_video_node",
+      args: { node_id: { type: "string" } },
+      sideEffect: "cost",
+      run: done,
+    };
+    const run = testRun({ tools: [submit] });
+    run.context.canvas.call = async (_tool, args) => {
+      const data = films.find(({ id }) => id === args?.id);
+      return { ok: true, error: "", data } as never;
+    };
+    const both = ["1", "2"].map((node_id) => ({ tool: submit.name, args: { node_id } }));
+    const [first, second] = errorsOf(await executeToolBatch(run, both, { thought: "" }));
+    expect([first, second.includes(why), second === ""]).toEqual(["", true, why === ""]);
+  },
+);
 
 test("who does not want a film's first clip listened to can have the next one all the same", async () => {
   const args = { node_id: { type: "string" } } as const;

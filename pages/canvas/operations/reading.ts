@@ -10,7 +10,7 @@ import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { lengthLockOf } from "../planners/long/count";
-import { frameLacks, readyForAgent, whomToAskFor } from "../planners/long/run/order";
+import { frameLacks, previousOf, readyForAgent, whomToAskFor } from "../planners/long/run/order";
 import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
@@ -158,6 +158,7 @@ export function createReading(
       data.isReworded = isReworded(node);
     }
     if (args.with_made_from) data.madeFrom = node.madeFrom;
+    if (args.with_previous) data.previous = previousOf(canvas, node)?.id;
     if (args.with_speakers) data.speakers = speakersIn(canvas, node);
     if (with_baseline && node.baseline) data.baseline = clonePlain(node.baseline);
     if (with_baseline && node.filmed) data.filmed = clonePlain(node.filmed);

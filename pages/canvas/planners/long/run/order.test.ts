@@ -307,6 +307,15 @@ test("an agent is told what a shot lacks, and then orders what its card would", 
   await order(film, second);
   expect(data.videoInput).toMatchObject({ prompt: films()[1].prompt, refVideos: films()[1].refVideos });
   expect(films()[1].refVideos).toHaveLength(1);
+
+  const asked = { id: second, with_previous: true };
+  expect((canvas.applyTool("canvas_get_node", asked) as any).data.previous).toBe(first);
+  canvas.applyTool("canvas_patch_node", { id: first, status: "generating", awaitingTask: true });
+  expect((await read(second)).data.whyHeld).toContain("第 1 段正在重做");
+  const anew = { id: first, status: "ready", src: "kelvo-media://media/anew.mp4" };
+  canvas.applyTool("canvas_patch_node", anew);
+  expect((await read(second)).data).toMatchObject({ whyHeld: "" });
+  expect(shots()[1].longform.tailOf).toBe(anew.src);
 });
 
 test("an agent draws the lead before a first frame, and may draw everything else", async () => {

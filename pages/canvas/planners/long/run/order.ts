@@ -49,6 +49,23 @@ interface Order {
   heard: LongNode[];
 }
 
+/** Those of its chain before a shot: it goes on from the last. */
+function earlierThan(canvas: Canvas, group: LongNode, shot: LongNode): LongNode[] {
+  const chain = chainsOf(canvas, group).find((one) => one.some(({ id }) => id === shot.id)) ?? [shot];
+  return chain.slice(
+    0,
+    chain.findIndex(({ id }) => id === shot.id),
+  );
+}
+
+/** The shot whose end a shot begins with. */
+export function previousOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
+  const group = canvas.nodeById(node.parentId);
+  return isLongShot(node) && isLongGroup(group) && isLongFilm(group)
+    ? earlierThan(canvas, group, node).at(-1)
+    : undefined;
+}
+
 function orderInFilm(canvas: Canvas, node: CanvasNode): Order | undefined {
   const group = canvas.nodeById(node.parentId);
   if (!isLongGroup(group) || !isLongFilm(group)) return undefined;
@@ -59,11 +76,7 @@ function orderInFilm(canvas: Canvas, node: CanvasNode): Order | undefined {
     return { group, pictures, shot: row.video, isFrame: true, before: [], heard: [] };
   }
   const heard = clipsHeard(canvas, clipsToHear(canvas, group, node));
-  const chain = chainsOf(canvas, group).find((one) => one.some(({ id }) => id === node.id)) ?? [node];
-  const earlier = chain.slice(
-    0,
-    chain.findIndex(({ id }) => id === node.id),
-  );
+  const earlier = earlierThan(canvas, group, node);
   // One that has the end of an earlier take can do without a new one.
   const goesOn = node.longform.isContinuation && !earlier.slice(-1).some(isShotReady);
   const before = goesOn ? [] : earlier.slice(Math.max(0, earlier.findLastIndex(isShotReady)));
@@ -299,6 +312,9 @@ export function readyForAgent(
       };
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };
+    const previous = previousOf(canvas, node);
+    if (previous && isShotRunning(canvas, previous))
+      return { missing: `这一段接着上一段演：第 ${numbersOf([previous])} 段正在重做，等它出片再提交这一段` };
     const spoken = voicesComing(canvas, group, node);
     if (spoken.length > 0)
       return { missing: `这一段要用的${quotedTitles(spoken)}正在录：等它录好再提交，不要重录` };
