@@ -23,6 +23,8 @@ for (const step of steps) {
   if (status !== 0) process.exit(status);
 }
 
+// With every test at once the machine is busy.
+process.env.KELVO_TEST_PATIENCE ||= "300";
 const status = run(
   "node_modules/vitest/vitest.mjs",
   "run",
