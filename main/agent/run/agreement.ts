@@ -1,4 +1,4 @@
-import type { ConfirmAnswer } from "../../../common/records/agent";
+import type { ConfirmAnswer, ConfirmRequest } from "../../../common/records/agent";
 import { isRecord } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import { type PreparedCall, signatureOf, workOf } from "./admission";
@@ -53,18 +53,16 @@ function warningOf({ justDone, context }: Run, call: PreparedCall, own: string):
   return `刚刚已经执行过一次同样的操作。${own || `确认后会再执行一次${costs}。`}`;
 }
 
-/** Takes over what the user changed, as far as the tool lets them; answers what is wrong with it. */
-function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs): string {
+/** Takes over what the user changed, as far as the tool lets them. */
+function applyEdits(run: Run, call: PreparedCall, edits: ToolArgs) {
   const tool = call.tool!;
   const changed = (tool.confirmEditableFields ?? []).filter((field) => Object.hasOwn(edits, field));
-  if (changed.length === 0) return "";
+  if (changed.length === 0) return;
   const args = { ...call.args, ...Object.fromEntries(changed.map((field) => [field, edits[field]])) };
   const checked = run.services.registry.validateArgs(tool, args);
-  if (!checked.ok) return `确认后的参数不合法：${checked.errors.join("；")}`;
   const isOther = (field: string) => JSON.stringify(call.args[field]) !== JSON.stringify(edits[field]);
-  const edited = changed.filter(isOther);
-  Object.assign(call, { args: checked.args, unknown: checked.unknown, edited });
-  return "";
+  if (!checked.ok) call.error = `确认后的参数不合法：${checked.errors.join("；")}`;
+  else Object.assign(call, { args: checked.args, unknown: checked.unknown, edited: changed.filter(isOther) });
 }
 
 /** Who has said no so often has answered; another wording of the same call is no new question. */
@@ -74,75 +72,77 @@ const MOST_REFUSALS = 2;
 const UNANSWERED =
   "user_rejected：没有等到用户确认，他可能走开了，并没有拒绝。没有执行，也没有扣费。不用换别的做法：在 reply 里告诉他，回来说一声就可以照原样做";
 
-/** Asks the user, one call after another; only a clear yes lets a call run. */
+async function questionOf(run: Run, call: PreparedCall, own: boolean | string): Promise<ConfirmRequest> {
+  const { context, state } = run;
+  const { callId: id, name, args, estimate: credits } = call;
+  const tool = call.tool!;
+  const warning = warningOf(run, call, own === true ? "" : own || "");
+  // Until it has gone on, it might make again what is there. With nobody there it is sent on only before it makes anything.
+  const isSentOn = run.isSentOn && !context.unattended && !madeSince(run, run.keptAfter);
+  const details = tool.confirmDetails?.(args, context);
+  return {
+    id,
+    runId: run.id,
+    tool: name,
+    title: tool.title,
+    // What is meant for the user leads, and no argument can take its place.
+    args: { ...details, ...args, ...details },
+    details,
+    editableFields: [...(tool.confirmEditableFields ?? [])],
+    sideEffect: tool.sideEffect,
+    credits,
+    film: await tool.orderedFilm?.(args, context),
+    each: own === true || warning !== "" || isSentOn || undefined,
+    warning: warning || undefined,
+    mayBePaid: Object.hasOwn(state.unclear, name) || state.unclearWork.has(workOf(name, args)) || undefined,
+    whyAsked: context.unattended ? await tool.whyAsked?.(args, context) : undefined,
+  };
+}
+
+/** Only a clear yes lets a call run. */
+function takeAnswer(run: Run, call: PreparedCall, answer: ConfirmAnswer) {
+  const { state, declined } = run;
+  const { name, args } = call;
+  const said = isRecord(answer) ? answer : { approve: answer === true };
+  if ("reason" in said) {
+    call.error = `没有执行，也没有扣费：${[said.reason, said.advice].filter(Boolean).join("。")}`;
+    call.reason = said.reason;
+    // Told to ask again, the model is not stuck.
+    if (said.advice) state.repeats.set(signatureOf(name, args), 0);
+    return;
+  }
+  call.approved = Boolean(said.approve);
+  declined.set(name, call.approved ? 0 : (declined.get(name) ?? 0) + 1);
+  if (call.approved) {
+    // Whoever has said yes to this knows of it.
+    delete state.unclear[name];
+    state.unclearWork.delete(workOf(name, args));
+    if ("args" in said && isRecord(said.args)) applyEdits(run, call, said.args);
+  } else Object.assign(call, { error: answer === null ? UNANSWERED : "user_rejected", isExcused: true });
+}
+
+/** Asks the user, one call after another. */
 export async function confirmCalls(run: Run, calls: readonly PreparedCall[]) {
   const confirm = run.input.confirm ?? run.services.confirm;
   if (!confirm) return;
   // Each call of a step is asked for: the model could not know of the first refusal when it wrote the second.
   const before = new Map(run.refusedSteps);
-  const agreed = new Set<string>();
   for (const call of calls) {
     if (run.state.cancelled) return;
     if (call.error || !needsConfirm(call)) continue;
     const wasApproved = run.retryableFailures.get(signatureOf(call.name, call.args)) === call.estimate;
     const own = await confirmsEach(run, call);
     if (wasApproved && !own) continue;
-    const warning = warningOf(run, call, own === true ? "" : own || "");
-    // Until it has gone on, it might make again what is there. With nobody there it is sent on only before it makes anything.
-    const isSentOn = run.isSentOn && !run.context.unattended && !madeSince(run, run.keptAfter);
-    const each = own === true || warning !== "" || isSentOn;
     const refusals = before.get(call.name) ?? 0;
     if (refusals >= MOST_REFUSALS) {
-      call.isExcused = true;
-      call.error = `user_rejected：用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
+      const error = `user_rejected：用户已经连续 ${refusals} 次没有同意「${call.tool!.title}」，这次没有再问，也没有执行。不要再调用它：现在就用 reply 收尾，如实说明还没有做，并问用户想怎么改`;
+      Object.assign(call, { error, isExcused: true });
       continue;
     }
-    const { callId: id, name: tool, args, estimate: credits } = call;
-    const { title, sideEffect, confirmEditableFields = [] } = call.tool!;
-    const { unclear, unclearWork } = run.state;
-    const work = workOf(tool, args);
-    const mayBePaid = Object.hasOwn(unclear, tool) || unclearWork.has(work);
-    const details = call.tool!.confirmDetails?.(args, run.context);
-    const whyAsked = run.context.unattended ? await call.tool!.whyAsked?.(args, run.context) : undefined;
-    const film = await call.tool!.orderedFilm?.(args, run.context);
-    const request = {
-      id,
-      runId: run.id,
-      tool,
-      title,
-      // What is meant for the user leads, and no argument can take its place.
-      args: { ...details, ...args, ...details },
-      ...(details && { details }),
-      editableFields: [...confirmEditableFields],
-      sideEffect,
-      credits,
-      ...(film && { film }),
-      ...(each && { each: true }),
-      ...(warning && { warning }),
-      ...(mayBePaid && { mayBePaid }),
-      ...(whyAsked !== undefined && { whyAsked }),
-    };
-    run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
-    const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
-    const edited = isRecord(answer);
-    if (edited && "reason" in answer) {
-      call.error = `没有执行，也没有扣费：${[answer.reason, answer.advice].filter(Boolean).join("。")}`;
-      call.reason = answer.reason;
-      // Told to ask again, the model is not stuck.
-      if (answer.advice) run.state.repeats.set(signatureOf(tool, args), 0);
-      continue;
-    }
-    call.approved = edited ? Boolean(answer.approve) : answer === true;
-    // Whoever has said yes to this knows of it.
-    if (call.approved) {
-      delete unclear[tool];
-      unclearWork.delete(work);
-    }
-    run.declined.set(tool, call.approved ? 0 : (run.declined.get(tool) ?? 0) + 1);
-    if (call.approved) agreed.add(tool);
-    run.refusedSteps.set(tool, agreed.has(tool) ? 0 : refusals + 1);
-    if (!call.approved)
-      Object.assign(call, { error: answer === null ? UNANSWERED : "user_rejected", isExcused: true });
-    else if (edited && isRecord(answer.args)) call.error = applyEdits(run, call, answer.args);
+    const question = await questionOf(run, call, own);
+    run.emit({ type: "agent:confirm", ...question, step: run.state.steps });
+    takeAnswer(run, call, await pausedFor<ConfirmAnswer>(run, () => confirm(question), false));
+    const isAgreed = calls.some((one) => one.approved && one.name === call.name);
+    if (!call.reason) run.refusedSteps.set(call.name, isAgreed ? 0 : refusals + 1);
   }
 }
