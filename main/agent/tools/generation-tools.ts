@@ -89,7 +89,7 @@ export const generationTools = [
       "把文字读成语音，放到画布上，会花费积分。prompt 写要读的原文，不要写舞台说明；连上文本或表格节点会读出它们的内容，连上音频节点则参考它的音色。",
     args: {
       prompt: { type: "string", maxLength: 3000, desc: "要读的文字" },
-      title: title(),
+      title: title("新节点的标题。和长片的「旁白」卡同名，就换掉它；另录一版来对比，要用别的标题"),
       reference_node_ids: references,
       model: { type: "string", maxLength: 120, desc: "语音模型 id；用户指定时才写" },
       voiceId: { type: "string", maxLength: 160, desc: "音色 id，来自 audio_voice_op" },

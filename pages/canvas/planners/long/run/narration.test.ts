@@ -1,6 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { IdeaBeat } from "../../../../../common/planning/long/idea-rows";
+import type { ToolResult } from "../../../core/operations";
+import type { CanvasNode } from "../../../core/types";
+import { installNodeTools } from "../../../operations/nodes";
 import { edit, removeNodes } from "../../laying";
 import { longfilmNarrationNode } from "../group";
 import { laidFilm, order } from "../long.fixture";
@@ -26,6 +29,7 @@ async function readOut(own: string) {
   await order(film, card.id);
   const bought = sent.length;
   return {
+    canvas,
     card,
     shots: shots(),
     undo: () => canvas.undo(),
@@ -113,3 +117,38 @@ test("another text that its user has read out stays when a part is deleted, unti
   film.shots[1].longform.dialogue = "烤好了。";
   expect((await film.stitch()).read).toEqual([[DAWN, "烤好了。", CAT].join("\n")]);
 });
+
+const [WOMAN, GRANNY] = ["年轻女声", "温和的老奶奶"];
+test.each<[string, Partial<CanvasNode>, Partial<CanvasNode>, boolean]>([
+  ["the same words in another voice", {}, { audioVoiceDesc: WOMAN }, true],
+  ["the same words in a voice of its own", {}, { audioVoiceId: "cloned" }, true],
+  ["the same words once more", { audioVoiceDesc: GRANNY }, { audioVoiceDesc: GRANNY }, false],
+  ["the same words in any voice", {}, {}, false],
+  ["them under another title, to compare", {}, { audioVoiceDesc: WOMAN, title: "旁白 · 女声" }, false],
+  [
+    "a changed word in its voice",
+    { audioVoiceDesc: GRANNY, prompt: CORRECTED },
+    { audioVoiceDesc: GRANNY },
+    true,
+  ],
+  [
+    "a changed word in another",
+    { audioVoiceDesc: GRANNY, prompt: CORRECTED },
+    { audioVoiceDesc: WOMAN },
+    false,
+  ],
+  ["its words in another voice, where its user speaks", { imported: true }, { audioVoiceDesc: WOMAN }, false],
+])(
+  "an agent that has %s read out has changed the film's narration, or not",
+  async (_, own, order, isFilms) => {
+    const { card, canvas } = await readOut([DAWN, BREAD, DOOR, CAT].join("\n"));
+    Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
+    installNodeTools(canvas);
+    Object.assign(card, own);
+    const { title, prompt, src } = card;
+    const args = { kind: "audio", title, prompt, status: "queued", ...order };
+    const { node_id } = canvas.applyTool("canvas_write_node", args) as ToolResult;
+    expect(node_id === card.id).toBe(isFilms);
+    expect(card).toMatchObject({ src, ...(isFilms ? order : own) });
+  },
+);

@@ -161,23 +161,27 @@ export function readingDue(canvas: Canvas, film: LongNode): Reading | undefined 
   return isDue ? card : undefined;
 }
 
+const VOICE = ["audioVoiceId", "audioVoiceDesc"] as const;
+
 /**
- * The narration that an agent has read out by its title: only where its film waits for just these words, and not in another
- * voice than was chosen there. What is heard already stays, and any other reading gets a card of its own.
+ * The narration that an agent has read out by its title: where its film waits for just these words, in the voice that was
+ * chosen there, if any, or where these words are heard already, in another voice. Any other reading gets a card of its own.
  */
 export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
-  const isOrdered = (due: Reading | undefined) =>
-    due?.title === order.title &&
-    due?.prompt?.trim() === order.prompt &&
-    (["audioVoiceId", "audioVoiceDesc"] as const).every(
-      (voice) => !due?.[voice] || due[voice] === order[voice],
-    );
-  const [film, ...others] = canvas.state.nodes
-    .filter(isLongGroup)
-    .filter((one) => isOrdered(readingDue(canvas, one)));
+  function isMeant(film: LongNode): boolean {
+    const due = readingDue(canvas, film);
+    const card = longfilmNarrationNode(canvas, film);
+    const reading = due ?? card;
+    if (reading?.title !== order.title || reading?.prompt?.trim() !== order.prompt) return false;
+    if (due) return VOICE.every((voice) => !due[voice] || due[voice] === order[voice]);
+    const isHeard = card && !card.imported && isShotReady(card);
+    return Boolean(isHeard && VOICE.some((voice) => order[voice] && order[voice] !== card[voice]));
+  }
+  const [film, ...others] = canvas.state.nodes.filter(isLongGroup).filter(isMeant);
   if (!film || others.length > 0) return undefined;
   const card = longfilmNarrationNode(canvas, film);
-  if (card && readingDue(canvas, film) === card) return card;
+  const [toBuy = card] = narrationToBuy(canvas, film);
+  if (toBuy === card) return card;
   canvas.pushHistory();
   return narratorOf(canvas, film);
 }
