@@ -17,6 +17,7 @@ import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise"
 import { takeNumbers } from "./numbering";
 import { nodeRecord, nodeSummary, videoInput } from "./records";
 import { feedingOf, namePictures, numberPictures, sourceCalled, whyNotYet } from "./references";
+import { nodeFieldsOf } from "./words";
 
 /** Stays so when an agent changes a part of it: the rest is still the user's. */
 export const isReworded = ({ agentPrompt, prompt }: Partial<CanvasNode>) =>
@@ -98,6 +99,7 @@ export function createReading(
       ? readyForAgent(canvas, node, {
           bringVoices: args.voices_follow === true,
           cutVoices: args.cuts_voices === true,
+          ratio: nodeFieldsOf(node.type, { ratio: args.ratio }, node).videoRatio,
         })
       : {};
     const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);

@@ -1,7 +1,9 @@
+import { orientationOf } from "../../../../common/models/resolution";
 import { audioSourceOf, recordedShot } from "../../../../common/planning/long/records";
 import { coveringSeconds } from "../../../../common/seconds";
 import { hundredths, sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
+import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
 import {
   indexOf,
@@ -10,12 +12,13 @@ import {
   isLongShot,
   type LongNode,
   longformFrameRows,
+  longformGroupOf,
   longformShots,
   spanOf,
 } from "./group";
 import { followStoryboard } from "./run/storyboard";
 
-/* A film's length, its plan and its numbers follow the shots that it has. */
+/* A film's length, its shape, its plan and its numbers follow the shots that it has. */
 
 const renamed = (title: string, name: string) => title.replace(/^(?:第 \d+ 段|摘出的分段)/, name);
 const numbered = (title: string, index: number) => renamed(title, `第 ${index + 1} 段`);
@@ -94,6 +97,21 @@ export function retimeShot(canvas: Canvas, shot: LongNode, span: number) {
   }
 }
 
+/** A new plan keeps the clips in its own shape. That is the one in which all segments are ordered by now. */
+function followShape(canvas: Canvas, group: LongNode): boolean {
+  const { longform: record } = group;
+  const { ratio: before, sourceId = "" } = record;
+  const shots = longformShots(canvas, group).filter(({ imported }) => !imported);
+  const [ratio, ...others] = new Set(shots.map(({ videoRatio }) => videoRatio));
+  if (!before || !ratio || ratio === before || others.length > 0) return false;
+  record.ratio = ratio;
+  // A copied film has the node of its original, whose user may also have chosen a shape there since.
+  const node = longformGroupOf(canvas, sourceId) === group ? canvas.nodeById(sourceId) : undefined;
+  if (node && (!node.videoShapeChosen || node.videoRatio === before))
+    setFields(node, { videoRatio: ratio, videoOrientation: orientationOf(ratio), videoShapeChosen: true });
+  return true;
+}
+
 /** Why the shot cannot be made in another length; empty when its film follows it. */
 export function lengthLockOf(canvas: Canvas, node: CanvasNode): string {
   const group = canvas.nodeById(node.parentId);
@@ -115,7 +133,9 @@ export function installCount(canvas: Canvas) {
   canvas.hooks.changed.add(({ nodes }) => {
     const changed = nodes
       .filter(isLongGroup)
-      .filter((group) => [countShots(canvas, group), followStoryboard(canvas, group)].includes(true));
+      .filter((group) =>
+        [countShots, followStoryboard, followShape].map((follow) => follow(canvas, group)).includes(true),
+      );
     if (changed.length > 0) canvas.renderAll();
   });
 }

@@ -134,7 +134,7 @@ export const outdatedShots = (canvas: Canvas, group: LongNode): string =>
   shotsWhere(longformFrameRows(canvas, group), showsOldLook(canvas, group));
 
 /** The clip whose end a shot goes on from, or its first frame; nothing while that is still to be made. */
-function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNode | undefined {
+export function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): CanvasNode | undefined {
   const chain = chainsOf(canvas, group).find((one) => one.includes(shot)) ?? [];
   const before = chain[chain.indexOf(shot) - 1];
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));

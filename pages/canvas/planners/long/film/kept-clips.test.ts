@@ -103,6 +103,22 @@ test("a photo from a phone, connected to a segment of a wide film and to the fil
   expect(canvas.referenceImagesFor(shots(next)[1]).map(({ src }) => src)).toContain(photo.src);
 });
 
+test.each([
+  ["is upright, too, and keeps them", {}, "9:16", 2],
+  ["has the shape that was chosen for it meanwhile", { videoRatio: "1:1", videoShapeChosen: true }, "1:1", 0],
+])("the next plan of a film whose segments were all made anew upright %s", async (_, own, ratio, kept) => {
+  const film = await laidFilm(speaks("甲", "乙"));
+  const { canvas, run, group, lay, shots } = film;
+  await run();
+  Object.assign(canvas.nodeById(group.longform.sourceId)!, own);
+  for (const { id } of shots()) {
+    edit(canvas, () => Object.assign(canvas.nodeById(id)!, { videoRatio: "9:16" }));
+    await order(film, id);
+  }
+  const next = await lay(speaks("甲", "乙"), { replacesGroupId: group.id });
+  expect([next.longform.ratio, shots(next).filter(({ src }) => src).length]).toEqual([ratio, kept]);
+});
+
 test("a clip that a new plan keeps has the photos that its user has put on its card, and no deleted card of the film", async () => {
   const { canvas, run, group, lay, shots } = await laidFilm(speaks("甲", "乙"), {
     storyBible: bibleOf({ 甲: "短发" }),

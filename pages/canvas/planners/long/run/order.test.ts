@@ -318,6 +318,34 @@ test("an agent is told what a shot lacks, and then orders what its card would", 
   expect(shots()[1].longform.tailOf).toBe(anew.src);
 });
 
+test("an agent that orders a film in another shape first has that made anew in it which a clip begins with", async () => {
+  const wishes = { storyBible: bibleOf({ 甲: "短发" }), keyframesFirst: true, mode: "chain" } as const;
+  const { canvas, frames, run, shots } = await laidFilm(speaks("甲", "甲"), wishes);
+  Object.assign(canvas, { gesture: {} });
+  installOperations(canvas);
+  installNodeTools(canvas);
+  const [first, second] = shots().map(({ id }) => id);
+  const whyNot = async (id: string, ratio = "竖屏") =>
+    ((await canvas.applyTool("canvas_get_node", { id, with_video_input: true, ratio })) as any).data.whyHeld;
+  expect(await whyNot(first)).toContain("画幅 9:16");
+  await run();
+  const [{ title, prompt, src }] = frames();
+  expect([await whyNot(first), await whyNot(second), await whyNot(first, "16:9")]).toEqual([
+    expect.stringContaining(`「${title}」开始，那张图还不是 9:16 的`),
+    expect.stringContaining("第 1 段演，那一段还没有 9:16 的成片"),
+    "",
+  ]);
+  canvas.putMedium(frames()[0], { src: "own.png", imported: true });
+  expect(await whyNot(first)).toBe("");
+  canvas.putMedium(frames()[0], { src });
+  canvas.applyTool("canvas_write_node", { kind: "image", title, prompt, src: "upright.png", ratio: "9:16" });
+  expect(await whyNot(first)).toBe("");
+  canvas.applyTool("canvas_patch_node", { id: first, status: "queued", task_id: "t", ratio: "9:16" });
+  expect(await whyNot(second)).not.toBe("");
+  canvas.applyTool("canvas_patch_node", { id: first, status: "ready", src: "upright.mp4" });
+  expect(await whyNot(second)).toBe("");
+});
+
 test("an agent draws the lead before a first frame, and may draw everything else", async () => {
   const storyBible = bibleOf({ 甲: "短发" }, "旧书店");
   const film = await laidFilm(speaks("甲"), { storyBible, keyframesFirst: true });

@@ -1,3 +1,4 @@
+import { orientationOf } from "../../../../../common/models/resolution";
 import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -17,7 +18,7 @@ import {
   numbersOf,
   shotOf,
 } from "../group";
-import { oldBeginning } from "../look";
+import { beginningOf, oldBeginning } from "../look";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
 import { adoptUsersPrompt } from "./own-words";
@@ -283,16 +284,33 @@ export function frameLacks(canvas: Canvas, node: CanvasNode): string {
     : `「${node.title}」要用的「${lead.title}」还没有图。先用 generate_image 照那张卡上的提示词画好（标题照旧），再画这一张`;
 }
 
+const isAlike = (ratio = "", other = "") => orientationOf(ratio) === orientationOf(other);
+
+/** Why a shot that is ordered in another shape would begin with a picture in its old one. */
+function oldShape(canvas: Canvas, { group, shot }: Order, ratio: string): string {
+  const from = beginningOf(canvas, group, shot);
+  // What its user has put there stays.
+  if (!from || from.imported) return "";
+  if (isLongShot(from))
+    return isShotReady(from) && isAlike(from.videoRatio, ratio)
+      ? ""
+      : `这一段接着第 ${numbersOf([from])} 段演，那一段还没有 ${ratio} 的成片：先照 ${ratio} 提交它，出片后再提交这一段`;
+  return !from.prompt || isAlike(from.imageRatio, ratio)
+    ? ""
+    : `这一段从「${from.title}」开始，那张图还不是 ${ratio} 的。先用 generate_image 照它的提示词和上游图重画成 ${ratio}（标题照旧），再提交这一段`;
+}
+
 /**
  * For an agent, which orders what it reads: why a shot cannot be sent yet, or what is still to be fetched for it. Agents
- * outside cannot cut voices out of a film.
+ * outside cannot cut voices out of a film. `ratio`: the shape that is ordered, where it is named.
  */
 export function readyForAgent(
   canvas: Canvas,
   node: CanvasNode,
-  can: { bringVoices?: boolean; cutVoices?: boolean } = {},
+  { ratio, ...can }: { bringVoices?: boolean; cutVoices?: boolean; ratio?: string } = {},
 ) {
   if (!isLongShot(node) || isShotRunning(canvas, node)) return {};
+  const otherRatio = ratio && !isAlike(node.videoRatio, ratio) ? ratio : "";
   return canvas.inStep(undefined, () => {
     const order = orderAsWritten(canvas, node);
     if (!order) return {};
@@ -308,7 +326,7 @@ export function readyForAgent(
       return { missing: `这一段要用的${quotedTitles(underWay)}已经下单、还没出图：等图出来再提交，不要重画` };
     if (pictures.length > 0)
       return {
-        missing: `这一段要用的${quotedTitles(pictures)}还没有图。先用 generate_image 照这些卡上的提示词和上游图画好（标题照旧，先画「定妆参考」和「场景空镜」），再提交这一段`,
+        missing: `这一段要用的${quotedTitles(pictures)}还没有图。先用 generate_image 照这些卡上的提示词和上游图画好（标题照旧，${otherRatio && `画幅 ${otherRatio}，`}先画「定妆参考」和「场景空镜」），再提交这一段`,
       };
     if (missing.length > 0)
       return { missing: `这一段接着上一段演：先提交第 ${numbersOf(missing)} 段，出片后再提交这一段` };
@@ -336,6 +354,8 @@ export function readyForAgent(
         missing: `这一段里说话的人，${place}（${lender.id}）里也有：这样提交，同一个人每段都是另一副嗓子。先${isMade ? "" : `只做${place}，等它出片；再`}用 video_extract_voices 剪出音色，${then}`,
       };
     dress(canvas, order);
+    const old = otherRatio && oldShape(canvas, order, otherRatio);
+    if (old) return { missing: old };
     const src = before.at(-1)?.src;
     if (!src || !lacksTail(order)) return {};
     return {
