@@ -88,6 +88,7 @@ function piecesAmongOwn(written: string, { looks = "" }: LongVideoShotRecord, le
 }
 
 const isOther = ({ was, now }: Part) => was !== now;
+const changedTo = (part?: Part) => (part && isOther(part) ? part.now : undefined);
 
 const isMostlyKept = (was: string, now: string) => longestKept(was, now).length * 2 >= was.length;
 
@@ -103,17 +104,15 @@ function partsAnew(prompt: string, looks: string): Part[] {
   ]);
 }
 
-function lineNow(parts: Part[], turns: Turn[], line: string): string {
-  const whole = parts.find(({ kind }) => kind === "line");
-  if (whole) return whole.now;
+function lineNow(parts: Part[], sorted: Partial<Record<string, Part>>, turns: Turn[], line: string): string {
+  if (sorted.line) return sorted.line.now;
   const spoken = parts.filter(({ kind = "" }) => /^(?:teller|said|quote)/.test(kind));
   if (turns.length === 0 || !spoken.some(isOther)) return line;
   const quotes = spoken.filter(({ kind }) => kind === "quote");
   const said = turns.flatMap(({ lead, text }, at) => {
-    const [teller, own] = ["teller", "said"].map((one) => spoken.find(({ kind }) => kind === `${one} ${at}`));
-    const words = own?.now ?? quotes.reduce((told, { was, now }) => told.replace(was, () => now), text);
-    const who = teller?.now && isOther(teller) ? `${teller.now}：` : lead;
-    return words.trim() ? who + words : [];
+    const [teller, own] = [changedTo(sorted[`teller ${at}`]), sorted[`said ${at}`]?.now];
+    const words = own ?? quotes.reduce((told, { was, now }) => told.replace(was, () => now), text);
+    return words.trim() ? (teller ? `${teller}：` : lead) + words : [];
   });
   return said.join("\n");
 }
@@ -191,13 +190,13 @@ export function piecesOnCard(
     (isLaidOut(prompt) && ((record.structured && !isAmong) || hasGotFields));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : plannedPieces(written, record, turns);
   let parts = partsOf(written, prompt, isChangedText(written, prompt) ? pieces : []);
-  const isGone = ({ kind, was, now }: Part) => !kind && !isMostlyKept(was.trim(), now);
   // What the program had said around the pieces does not stand there any more.
-  const isAnew = !isOwn && !hasFields(prompt) && (record.structured || parts.some(isGone));
+  const isGone = !isOwn && parts.some(({ kind, was, now }) => !kind && !isMostlyKept(was.trim(), now));
+  const isAnew = !isOwn && !hasFields(prompt) && (record.structured || isGone);
   if (isAnew) parts = partsAnew(withoutDirectives(prompt), looks);
-  const partOf = (kind: string) => parts.find((part) => part.kind === kind);
+  const sorted: Partial<Record<string, Part>> = Object.fromEntries(parts.map((part) => [part.kind, part]));
   // Whoever has written all of it anew tells of the looks only where they stand as they did.
-  const isAnother = hasGotFields || (!isOwn && hasFields(prompt) && parts.some(isGone));
+  const isAnother = hasGotFields || (isGone && !isAnew);
   const isOfPeople = (part: Part) =>
     ["lead", "looks"].includes(part.kind ?? "") && !(isAnother && isOther(part));
   const ownText = (time: "was" | "now") => {
@@ -205,10 +204,10 @@ export function piecesOnCard(
     return withoutDefinedLead(withBinding(own.map((part) => part[time]).join("")), leadId);
   };
   const asItStands = {
-    looks: parts.find((part) => part.kind === "looks" && isOfPeople(part))?.now ?? looks,
+    looks: sorted.looks && isOfPeople(sorted.looks) ? sorted.looks.now : looks,
     text: ownText("now"),
     before: ownText("was"),
-    line: lineNow(parts, turns, dialogue),
+    line: lineNow(parts, sorted, turns, isAnew && turns.length > 0 ? "" : dialogue),
     isAsWritten: true,
   };
   if (isOwn) return asItStands;
@@ -225,9 +224,8 @@ export function piecesOnCard(
     const isStranger = part.kind?.startsWith("teller") && isOther(part) && !people.includes(part.now);
     return isStranger || isTypedIn(part);
   };
-  const isAsWritten =
-    hasFields(prompt) && (!partOf("shown") || record.structured === true || parts.some(isAround));
   const [planned, ...others] = parts.filter(({ kind }) => kind === "shown");
+  const isAsWritten = hasFields(prompt) && (!planned || record.structured === true || parts.some(isAround));
   if (isAsWritten && (isAnother || !planned || others.length > 0)) return asItStands;
 
   const typedIn = (part: Part) => {
@@ -238,14 +236,11 @@ export function piecesOnCard(
   const shown = shownNow(parts, typedIn);
   const told = shown.join(" ");
   const text = cleanText(told) === cleanText(rawPrompt) ? rawPrompt : told;
-  const [style, soundscape, music] = ["style", "soundscape", "music"].map(
-    (kind) => parts.find((part) => part.kind === kind && isOther(part))?.now,
-  );
+  const [style, soundscape, music] = [sorted.style, sorted.soundscape, sorted.music].map(changedTo);
   const anew: CardPieces = {
     ...asItStands,
     text,
     before: rawPrompt,
-    line: isAnew && turns.length > 0 && !partOf("line") ? "" : asItStands.line,
     beats: shown.length > 1 ? shown : undefined,
     shown:
       (isAsWritten || typed.length > 0) && !isAnew && planned && others.length === 0
