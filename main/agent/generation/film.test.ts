@@ -94,6 +94,7 @@ test.each<[string, object, object, string[], string?]>([
   ["one that is worked on afterwards", { wait: true }, {}, [], "film.mp4"],
   ["one of several that the run has laid", {}, {}, ["other"], "film.mp4"],
   ["a clip of a longer film", {}, { segment_group: "雨" }, [], "film.mp4"],
+  ["a segment of a planned film", {}, { span: 10 }, [], "film.mp4"],
 ])("whether the run waits for %s", async (_, args, fields, others, expected) => {
   const { node, jobs, film, while_ } = setUp();
   Object.assign(node, fields);

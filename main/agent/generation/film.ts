@@ -143,7 +143,7 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         ...run,
         generationClient: client,
         async beforeSubmit(submission) {
-          isClip = !!submission.node.segment_group;
+          isClip = Boolean(submission.node.segment_group || submission.node.span);
           films?.add(client.nodeId);
           await mark(run, submission);
           generations.beginSubmit(client);

@@ -193,6 +193,8 @@ export const videoTools = [
     },
     sideEffect: "canvas",
     leaves: "edited film",
+    // It may tell a whole narration that is still to be read.
+    resultLimit: 8000,
     // Minutes of work would end in hard cuts.
     whyRefused: async ({ transition = "cut" }) =>
       /^(?:cut|fade|none|硬切)$/.test(`${transition}`) || Number.isFinite(Number(transition))
