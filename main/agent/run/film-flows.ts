@@ -106,10 +106,10 @@ function followUp(run: Run, flow: RunFlow, { film, wants }: Meant): RunFlow {
 }
 
 /** Told only to go on, a weak model would take the next stage for what is wanted. */
-function putWishFirst(run: Run, film?: Checkpoint, unheard?: Checkpoint) {
+function putWishFirst(run: Run, film?: Checkpoint, unheard?: Checkpoint, order = "") {
   const { conversation, input } = run;
   const isBare = GO_ON.test(input.message);
-  const said = unheard ? findTasks(unheard.conversation, [asText(unheard.userGoal)]) : [];
+  const said = findTasks(unheard?.conversation ?? [], [order]);
   if (said.length > 0) conversation.splice(-1, isBare ? 1 : 0, ...said);
   else if (isBare && film && owesChange(film)) {
     conversation.pop();
@@ -137,24 +137,21 @@ export const filmFlows =
     // The message waits for whatever is said next, also when nobody has answered the question.
     isHalfDone: () => true,
     async begin() {
-      const { resume, message } = run.input;
-      const unread = unheardBefore(run);
-      const isAgain = unread?.userGoal === message;
-      const unheard = isAgain ? undefined : unread;
-      const takesUp = unheard && GO_ON.test(message);
-      if (takesUp) run.userGoal = asText(unheard.userGoal);
+      const { resume } = run.input;
+      const { last, order, isWanted } = unheardBefore(run) ?? {};
+      if (isWanted) run.userGoal = order ?? run.userGoal;
       // Beside anything else its button stays.
-      if (isAgain || takesUp) replaceOld(run, unread);
-      const understood = await whatIsMeant(run, unheard);
+      if (isWanted) replaceOld(run, last);
+      const understood = await whatIsMeant(run, order);
       if ("stopReason" in understood) return understood;
       const { aside, unled, ...meant } = understood;
       if (meant.film) meant.film = await inItsCopy(run, meant.film);
       if (meant.film && meant.wants !== "go_on")
-        meant.film = await withLaterTalk(run, meant.film, asText(unheard?.userGoal));
+        meant.film = await withLaterTalk(run, meant.film, asText(order));
       const { film } = meant;
       run.flow = undefined;
       if (aside) {
-        if (takesUp) putWishFirst(run, undefined, unheard);
+        if (isWanted) putWishFirst(run, undefined, last, order);
         return besideFilms(run, aside, flows).begin?.();
       }
       const from = film ?? (resume && filmOf(resume) && resume);
@@ -162,12 +159,11 @@ export const filmFlows =
         run.skillId = asText(from.skillId);
         run.skillPrompt = readSkillPrompt(run.skillId, run.services.skills);
       }
-      const unheardOrder = takesUp ? "" : asText(unheard?.userGoal);
-      run.flow = flowOf(run, flows, { ...meant, unheardOrder });
-      if (film || takesUp) putWishFirst(run, film, unheard);
+      run.flow = flowOf(run, flows, { ...meant, unheardOrder: isWanted ? "" : order });
+      if (film || isWanted) putWishFirst(run, film, last, order);
       if (run.flow) run.flow = followUp(run, run.flow, meant);
       else if (unled) besideFilms(run, unled, flows);
-      if (film && run.flow) replaceOld(run, film, unheard);
+      if (film && run.flow) replaceOld(run, film, last);
       return run.flow?.begin?.();
     },
   });

@@ -209,15 +209,18 @@ export const lastWordOf = ({ input }: Run) =>
 
 /**
  * The run before this one, when it ended before its message was understood: "继续" then speaks of that message. It may
- * have ended so, too, and is what its button takes up.
+ * have ended so, too, and is what its button takes up. `order`: its words, unless this message says them again.
+ * `isWanted`: this one wants nothing else.
  */
-export function unheardBefore(run: Run): Checkpoint | undefined {
+export function unheardBefore(run: Run) {
   const { message, resume } = run.input;
   const last = resume ?? leftBefore(run)[0];
   const isNext = resume || last?.message === lastWordOf(run);
+  if (last?.isUndecided !== true || !isNext) return undefined;
+  const order = message === last.userGoal ? undefined : asText(last.userGoal);
+  const isWanted = order === undefined || GO_ON.test(message);
   // Who has stopped it may want it no more.
-  const isWanted = last?.stopReason !== "cancelled" || GO_ON.test(message) || message === last.userGoal;
-  return last?.isUndecided === true && isNext && isWanted ? last : undefined;
+  return isWanted || last.stopReason !== "cancelled" ? { last, order, isWanted } : undefined;
 }
 
 /** The film that the program's own words speak of. */
@@ -237,13 +240,13 @@ function filmBySign(message: string, films: Checkpoint[], isNext: boolean): Mean
 const asideIn = ({ aside }: Checkpoint): Understood =>
   isRecord(aside) ? { aside: aside as unknown as Aside } : {};
 
-export async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Understood | RunEnd> {
+export async function whatIsMeant(run: Run, unheard?: string): Promise<Understood | RunEnd> {
   const { input, skillId } = run;
   const { resume, unattended, channelContext } = input;
   if (resume && resume.isUndecided !== true) return asideIn(resume);
   const own = input.message.replace(/^\/[\w-]+\s+/, "");
   if (beginsFilm(own)) return { wants: "new" };
-  const message = unheard ? `${unheard.userGoal}\n${own}` : own;
+  const message = unheard === undefined ? own : `${unheard}\n${own}`;
   // A scheduled task orders the same each time; somebody in a chat speaks of what was made there.
   if (unattended && !channelContext) {
     const meant = beginsWithCards(skillId) ? await read(run, message, []) : {};
@@ -265,6 +268,6 @@ export async function whatIsMeant(run: Run, unheard?: Checkpoint): Promise<Under
   // "继续" also answers a question that had timed out before there was a film.
   const isPlain = films.length === 0 && (!makesFilms(skillId) || GO_ON.test(message));
   if (isPlain) return {};
-  const said = films.length > 0 ? saidBeside(since, unheard ? [unheard, ...records] : records) : [];
-  return read(run, message, films, { said, saysOn: !unheard && SAYS_ON.test(own) });
+  const said = films.length > 0 ? saidBeside(since, records).filter((text) => text !== unheard) : [];
+  return read(run, message, films, { said, saysOn: unheard === undefined && SAYS_ON.test(own) });
 }
