@@ -48,10 +48,8 @@ const NOT_CHANGED =
   "这次运行还没有改动、保存或设置任何东西，一切还是原来的样子。现在就调用工具去做；本来就是这样，或者做不到，就如实说明。用户没有看到上面的回答：他要的只是其中的文字，就把它完整地再写一次。";
 const NOT_DONE_YET =
   "这次运行里你还没有照用户的消息改动片子。还有没做的，现在就调用工具去改；没有了，就把上面的回答原样再写一次，用户还没有看到它。";
-const OR_AS_IT_WAS =
+export const OR_AS_IT_WAS =
   "\n用户没有看到上面的回答：里面有用户要的文字，就在最后的 reply 里完整写出来；它本来就是用户要的，把它原样再写一次。";
-/** Whether the reply that is sent back with this stands when nothing better comes. */
-export const mayBeWanted = (push: string) => push.endsWith(OR_AS_IT_WAS);
 const PROMPT_ON_CANVAS =
   "用户要的提示词应该放在画布上才能直接使用。请输出一个 JSON 对象，用 canvas_write_node 把完整提示词写成文本节点（已有对应节点时用 canvas_update_node），然后再收尾。";
 const TEXT_ON_CANVAS =
@@ -192,11 +190,8 @@ async function mayClaim(run: Run, isClaim?: boolean): Promise<boolean> {
 /** Whether the reply calls done what nobody has done. */
 async function claimsFalsely(run: Run, reply: string, isClaim?: boolean): Promise<boolean> {
   if (!(await mayClaim(run, isClaim)) || !(await claimsChange(run, reply))) return false;
-  if (run.flow?.wantsChange) return true;
   // Whoever only asks after a picture has it already: from a phone it might be bought again.
-  if (run.input.channelContext && !(await wantsWork(run))) return false;
-  if (!isPhrase(reply)) run.claim = reply;
-  return true;
+  return run.flow?.wantsChange || !run.input.channelContext || wantsWork(run);
 }
 
 /** What went back may have been the answer, to which the model then only points. */
@@ -241,53 +236,55 @@ export async function withForgotten(run: Run, reply: string): Promise<string> {
   return (await isSettled(run, older, reply)) ? reply : `${older}\n\n${reply}`;
 }
 
-/** What goes back to the model in place of accepting its reply; empty when the reply may stand. */
+const STANDS = { push: "", isKept: false, isBroken: false, claim: "" };
+/** What goes back to the model in place of a reply, if anything. `isKept`: the reply may have been all that was wanted. */
 export async function correction(
   run: Run,
   reply: string,
   others: number,
   { isPromise = false, isClaim, wordsOnly: isWhole = false }: OwnWord = {},
-): Promise<string> {
+) {
   const { input, state, limit, services, context } = run;
   // A push needs a step in which it can be followed.
-  if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return "";
+  if (state.nudges >= MOST_NUDGES || state.steps >= limit.maxSteps) return STANDS;
   // What is too dear for a message is the user's to decide.
-  if (input.channelContext && others === 0 && !isPromise && namesChatLimit(reply)) return "";
+  if (input.channelContext && others === 0 && !isPromise && namesChatLimit(reply)) return STANDS;
   const asks = asksForAction(run);
   const hasNextStep = asks && !!run.flow?.stage?.()?.nextStep;
   // Who was told and says it again means it.
-  if (run.sentBack > 0) return hasNextStep ? buildWorkflowRecoveryNudge(run) : "";
-  if (others > 0) return leftOut(others);
+  if (run.sentBack > 0) return { ...STANDS, push: hasNextStep ? buildWorkflowRecoveryNudge(run) : "" };
+  if (others > 0) return { ...STANDS, push: leftOut(others) };
   const talks = onlyTalks(run, reply, isPromise);
   const isBroken = !talks && !isWhole && (await breaksOff(run, reply, isPromise));
-  run.isSentOn ||= isBroken;
+  const back = (push: string, isKept = false, claim = "") => ({ push, isKept, isBroken, claim });
   if (isBroken && (run.hasCalled || state.toolCalls.length > 0))
-    return buildDeliverableNudge(run, NOTHING_FOLLOWS) + OR_AS_IT_WAS;
+    return back(buildDeliverableNudge(run, NOTHING_FOLLOWS), true);
   // What an order lacks is told below without a question. A task's reminder is done when it is said.
   const isTask = context.unattended && !input.channelContext;
   const ownWord = isClaim && (isTask || (asks && (talks || deliverableGap(run)))) ? undefined : isClaim;
+  const isText = !isPhrase(reply);
+  const claim = isText && !run.flow?.wantsChange ? reply : "";
   // 改成 orders nothing by itself. What is only promised is not called done.
   if (!isWhole && !isPromise && (await claimsFalsely(run, reply, ownWord)))
-    return madeAnything(run) ? NOT_DONE_YET : NOT_CHANGED;
+    return back(madeAnything(run) ? NOT_DONE_YET : NOT_CHANGED, false, claim);
   // Small talk is answered as it comes.
-  if (!asks) return (isPromise && talks) || isBroken ? NOTHING_CALLED + OR_AS_IT_WAS : "";
+  if (!asks) return (isPromise && talks) || isBroken ? back(NOTHING_CALLED, true) : STANDS;
   const begun = state.toolCalls.length > 0 || state.questions.length > 0;
   const skipsStages = !begun && !run.flow?.isChange && isStaged(run);
-  if (hasNextStep || skipsStages) return buildWorkflowRecoveryNudge(run);
+  if (hasNextStep || skipsStages) return back(buildWorkflowRecoveryNudge(run));
   // Many a finished text ends with an offer to go on; a run that has not begun cannot have stopped either.
-  const isText = !isPhrase(reply);
   if (FAKE_EXHAUSTION.test(reply) && (begun || run.hasCalled || !isText))
-    return buildWorkflowRecoveryNudge(run) + (isText || MAY_BE_TRUE.test(reply) ? OR_AS_IT_WAS : "");
+    return back(buildWorkflowRecoveryNudge(run), isText || MAY_BE_TRUE.test(reply));
   // Whoever asks about models gets a text about them.
   if (LEAKED_META.test(reply) && !/模型|AI/i.test(input.message))
-    return buildDeliverableNudge(run, STAY_ON_TASK);
-  if (talks || isBroken) return buildDeliverableNudge(run, NOTHING_CALLED) + OR_AS_IT_WAS;
+    return back(buildDeliverableNudge(run, STAY_ON_TASK));
+  if (talks || isBroken) return back(buildDeliverableNudge(run, NOTHING_CALLED), true);
   // A reply that asks back is no refusal to work.
-  if (asksBack(reply)) return "";
-  if (deliverableGap(run)) return buildDeliverableNudge(run, "") + OR_AS_IT_WAS;
-  if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return "";
-  if (PROMPT_REQUEST.test(input.message)) return PROMPT_ON_CANVAS + OR_AS_IT_WAS;
+  if (asksBack(reply)) return STANDS;
+  if (deliverableGap(run)) return back(buildDeliverableNudge(run, ""), true);
+  if (services.registry.get("canvas_write_node") === null || madeAnything(run)) return STANDS;
+  if (PROMPT_REQUEST.test(input.message)) return back(PROMPT_ON_CANVAS, true);
   // A card with words stands in for no picture, nor for what the user has declined or what has failed.
   const isForCanvas = ordersOnCanvas(input.message) && !scheduleOrdersMedia(input.message);
-  return isForCanvas && recordOf(run) === NOTHING_DONE ? TEXT_ON_CANVAS + OR_AS_IT_WAS : "";
+  return isForCanvas && recordOf(run) === NOTHING_DONE ? back(TEXT_ON_CANVAS, true) : STANDS;
 }

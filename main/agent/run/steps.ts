@@ -10,7 +10,7 @@ import { addNote } from "./hosting";
 import { messageText } from "./messages";
 import { callModel } from "./model-call";
 import { isUnpaid, stepFailure } from "./model-errors";
-import { correction, isMere, mayBeWanted, withForgotten, withSentBack } from "./nudges";
+import { correction, isMere, OR_AS_IT_WAS, withForgotten, withSentBack } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Run, RunEnd } from "./state";
@@ -197,7 +197,7 @@ async function conclude(
   const pause = run.flow?.turnsToUser?.(reply + note);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
-  const push = await correction(run, reply, others, own);
+  const { push, isKept, isBroken, claim } = await correction(run, reply, others, own);
   if (!push) {
     const words = (await withForgotten(run, reply)) + note;
     const closing = await run.flow?.closes?.(words);
@@ -205,13 +205,15 @@ async function conclude(
   }
   run.state.nudges += 1;
   run.sentBack += 1;
-  if (mayBeWanted(push)) {
+  run.isSentOn ||= isBroken;
+  run.claim = claim || run.claim;
+  if (isKept) {
     run.keptReply = withSentBack(run, reply) + note;
     run.keptAfter = run.state.toolCalls.length;
     // A task may be done when it is said: a reminder, whatever its model calls it.
     run.keepsPromise = own.isPromise === true && (!run.context.unattended || !!run.input.channelContext);
   }
-  tell(run, content, push);
+  tell(run, content, isKept ? push + OR_AS_IT_WAS : push);
   return undefined;
 }
 
