@@ -1,5 +1,5 @@
 import { namesIn, objectWithList } from "../../lenient-json";
-import { promptMarkers } from "../../prompts/prompt-tokens";
+import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { calledName, isNarrator, personCalled, turnsOf } from "../../prompts/turns";
 import { asText, cleanText, fieldsOf, listOf, recordsOf, trimmedText } from "../../values";
@@ -29,6 +29,8 @@ export interface Present {
   says: { speaker: string; text: string }[];
   /** Other names of those who are still the same. */
   renamed: Called;
+  /** Who is on the pictures that its text speaks of only now, by their ids. */
+  photos?: Record<string, string>;
   /** Whether its first moment is another than its first frame shows. */
   start?: boolean;
   /** The pictures in its text of what that moment does not show yet. */
@@ -66,6 +68,11 @@ function linesIn({ line, prompt }: Scene, names: string[], before?: Scene): stri
     : `\n台词：${lines.join(" ")}`;
 }
 
+const newPictures = ({ before, now }: Changed): string[] => {
+  const [had, has] = [before, now].map(({ prompt }) => promptMarkers(prompt).map(({ refId }) => refId));
+  return has.filter((id) => !had.includes(id));
+};
+
 export function questionOf(people: { name: string; appearance: string }[], changed: Changed[]): string {
   const names = people.map(({ name }) => name);
   const listed = people.map(({ name, appearance }) => (appearance ? `${name}（${appearance}）` : name));
@@ -83,6 +90,8 @@ export function questionOf(people: { name: string; appearance: string }[], chang
     changed.flatMap((one, at) => (one[is] ? at + 1 : [])).join("、");
   const [going, own] = [numbersOf("goesOn"), numbersOf("isOwnFrame")];
   const notes = [
+    changed.some((one) => newPictures(one).length > 0) &&
+      `文字写明新配的图片拍的是片里哪个人的，那一段再加一项 "photos":{"@<ref:…>":"人物名"}；拍东西、地点的和没写明的不写。`,
     going &&
       `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 false，换了时间、天气或地点仍写 true。`,
     own && `第 ${own} 段的首帧是另外画的：开头和改之前一样，或者和首帧一样，都写 false。`,
@@ -93,7 +102,8 @@ export function questionOf(people: { name: string; appearance: string }[], chang
 /** Of each segment; nothing for one that the model has not read, or of which it tells only what stands nowhere. */
 export function presentIn(answer: string, changed: Changed[], names: string[]): (Present | undefined)[] {
   const segments = recordsOf(objectWithList(answer, "segments")?.segments);
-  return changed.map(({ now }, at) => {
+  return changed.map((one, at) => {
+    const { now } = one;
     const told = segments.find(({ segment }) => Number(/\d+/.exec(asText(segment))) === at + 1);
     if (told?.seen === undefined) return undefined;
     const start = typeof told.start === "boolean" ? told.start : undefined;
@@ -118,6 +128,12 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
       const speaker = nameOf(trimmedText(who));
       return speaker ? [{ speaker, text: cleanText(line) }] : [];
     });
-    return { seen: [...new Set(seen)], says, renamed, start, later };
+    const photos = Object.fromEntries(
+      newPictures(one).flatMap((id) => {
+        const person = nameOf(trimmedText(fieldsOf(told.photos)[promptMarker(id)]));
+        return person && [...names, ...seen].includes(person) ? [[id, person]] : [];
+      }),
+    );
+    return { seen: [...new Set(seen)], says, renamed, photos, start, later };
   });
 }

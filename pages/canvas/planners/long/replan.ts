@@ -1,12 +1,15 @@
+import type { ReferenceRecord } from "../../../../common/models/types";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
+import { shownOn } from "../../../../common/planning/long/segment-pictures";
 import type { Canvas } from "../../core/canvas";
-import type { CanvasNode } from "../../core/types";
+import type { CanvasNode, Reference } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";
 import { groupWorkOf } from "../group-work";
+import { edit } from "../laying";
 import { isSameIdea, materialsOf, referenceFilm } from "./film/draft";
 import { startLongfilmPlan } from "./film/roads";
 import { correctedScript } from "./film/script-audio";
-import { isLongFilm, isMaking, type LongNode } from "./group";
+import { isLongFilm, isMaking, type LongNode, longfilmAnchorNode, longformShots, namesOf } from "./group";
 import { opensWaitingPlan, REPLAN_BUSY } from "./planning";
 import { openLongformDuration } from "./reshoot/entry";
 
@@ -28,6 +31,29 @@ function replanReshoot(canvas: Canvas, group: LongNode, node: CanvasNode, versio
   });
 }
 
+/**
+ * Whoever has got their first photo in a segment has it in the next plan, too: what that makes anew would else show somebody
+ * else. Beside a lead who was drawn, they would be taken for the lead.
+ */
+function wirePeople(canvas: Canvas, group: LongNode, node: CanvasNode) {
+  const [names, pictures] = [namesOf(group), canvas.videoImageReferences(node)];
+  const peopleOn = (picture: ReferenceRecord) =>
+    shownOn(picture, names, group.longform.storyBible?.materials).people;
+  const lead = longfilmAnchorNode(canvas, group)?.longfilmAnchor?.photo;
+  if (!pictures.some((one) => one.id === lead?.id && peopleOn(one).join() === names[0])) return;
+  const shown = longformShots(canvas, group).flatMap((shot) => canvas.videoImageReferences(shot));
+  // The film's own copies tell whose photo has been taken off the node since.
+  const known = [...pictures, ...shown.filter(({ id }) => id.startsWith("lf-char-"))].flatMap(peopleOn);
+  const photos = shown.flatMap((photo): Reference[] => {
+    const { id, of = id, subjectId, src } = photo;
+    const [name, ...others] = peopleOn(photo);
+    if (!name || others.length > 0 || known.includes(name)) return [];
+    known.push(name);
+    return [{ id: of, kind: "image", name, src, subjectId }];
+  });
+  if (photos.length > 0) edit(canvas, () => node.references.push(...photos));
+}
+
 /** A group stays until its new plan is laid. */
 export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const { longform: record } = group;
@@ -41,6 +67,7 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const { source = "idea", mode = "hybrid", storyBible, keyframesFirst } = record;
   const refNode = referenceFilm(canvas, node, record.refSourceId);
   if (source === "ref" && !refNode?.src) return canvas.toast("参考视频节点已经不在了，没法重新规划", "alert");
+  wirePeople(canvas, group, node);
   const wired = materialsOf(canvas, node, source);
   const materials = { ...wired, corrected: correctedScript(canvas, group, wired) };
   if (source === "idea" && !materials.prompt)

@@ -119,6 +119,38 @@ test.each([
   expect([next.longform.ratio, shots(next).filter(({ src }) => src).length]).toEqual([ratio, kept]);
 });
 
+test.each([
+  ["whose first photo it is", ["外婆"], "小雅", true],
+  ["who has another in the film", ["外婆"], "外婆", false],
+  ["where the lead was drawn", [], "小雅", false],
+  ["if it shows a cake", ["外婆"], undefined, false],
+])(
+  "a photo that came to one segment is in another one of the next plan for somebody %s",
+  async (_, photos, person, isThere) => {
+    const cast = ["外婆", "小雅", "外婆、小雅"];
+    const beats = speaks(...cast).map((beat) => ({ ...beat, characters: beat.characters![0].split("、") }));
+    const storyBible = bibleOf({ 外婆: "", 小雅: "" });
+    const film = await laidFilm(beats, { storyBible }, { references: photosOf(...photos) });
+    const { canvas, group, shots } = film;
+    const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
+    const [, second] = shots();
+    const mark = promptMarker(photo.id);
+    const read = { segment: 1, seen: ["小雅"], photos: person && { [mark]: person } };
+    const content = JSON.stringify({ segments: [read], ...storyBible, shots: beats });
+    Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+    edit(canvas, () => {
+      canvas.state.edges.push({ id: "wire", from: photo.id, to: second.id });
+      second.prompt = second.prompt!.replace("画面1", `画面1，照${mark}拍`);
+    });
+    await order(film, second.id);
+    const next = await plannedAnew(film, group);
+    const has = shots(next.group).map((shot) =>
+      canvas.referenceImagesFor(shot).some(({ src }) => src === photo.src),
+    );
+    expect(has).toEqual([false, true, isThere]);
+  },
+);
+
 test("a clip that a new plan keeps has the photos that its user has put on its card, and no deleted card of the film", async () => {
   const { canvas, run, group, lay, shots } = await laidFilm(speaks("甲", "乙"), {
     storyBible: bibleOf({ 甲: "短发" }),

@@ -250,6 +250,7 @@ function learnWhoIsThere(
     ...bible,
     characters: [...bible.characters, ...unseen],
     ...(isRenamed && { called: { ...bible.called, ...present.renamed } }),
+    materials: { ...bible.materials, ...present.photos },
   };
   // Of lines that are read out over the film nobody in it says any.
   return audioSourceOf(longform) === "segments" ? present : { ...present, says: [] };
