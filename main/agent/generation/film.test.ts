@@ -123,6 +123,24 @@ test("two calls of one step do not buy the same film twice", async () => {
   expect((await film({ wait: false })).error).toContain("不要重复提交");
 });
 
+test.each([
+  ["begins with its new end", "ready", 2],
+  ["is not bought when that fails", "error", 1],
+])("of two segments of one step the one that goes on from the other %s", async (_, status, count) => {
+  const { node, sent, jobs, film, while_ } = setUp();
+  node.others = { next: { ...node, id: "next", previous: "clip", status: "ready", src: "next.mp4" } };
+  jobs.push({ taskKey: "t1", state: "pending" });
+  let before = 0;
+  while_.waiting = (look) => {
+    if (look !== 3) return;
+    before = sent.length;
+    jobs.pop();
+    Object.assign(node, { status, src: "anew.mp4" });
+  };
+  const answers = await Promise.all([film({ node_id: "next" }), film()]);
+  expect([before, sent.length, answers.map(({ ok }) => ok)]).toEqual([1, count, [count > 1, count > 1]]);
+});
+
 test("nothing is sent when the price has risen, the canvas is away or the run was stopped", async () => {
   const dearer = setUp();
   dearer.node.seconds = 15;

@@ -28,6 +28,8 @@ const TELL_EVERY = 5;
 /** How long a film that is there may take to its node. */
 const LANDING_LOOKS = 15;
 const RUNS_ALREADY = "这个视频节点正在生成，不要重复提交";
+const NOT_IN_TURN =
+  "没有提交，也没有扣费：这一段接着上一段演，上一段这次没有出片。先做好上一段，再提交这一段";
 
 /** Nothing was sent, and the node is as it was. */
 class Refused extends Error {
@@ -96,6 +98,8 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
   const { creditsForVideo } = createPrices(gateway);
   /** Calls of one step run side by side, and none of them sees yet on the node that another has begun. */
   const submitting = new Set<string>();
+  /** What they make, by its node. */
+  const making = new Map<string, Promise<ToolResult>>();
 
   /** From here on the page shows the node as being made, and never sends it by itself. */
   async function mark(
@@ -120,6 +124,13 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     const unmark = { id: node.id, status: node.status || "empty", awaitingTask: false };
     await canvas.call("canvas_patch_node", unmark);
     refuse(marked.ok ? "已停止，没有提交" : `画布没有响应，没有提交：${marked.error}`);
+  }
+
+  /** A segment begins with the end of the one before it: with the new one, where a step has both made anew. */
+  async function makeInTurn(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
+    const [film] = await readReferenceNodes([args.node_id], run.canvas, { with_previous: true });
+    const before = await making.get(film?.previous ?? "");
+    return before?.ok === false ? { ok: false, error: NOT_IN_TURN } : make(args, run);
   }
 
   async function make(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
@@ -212,7 +223,10 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     const canvas: RunCanvas = {
       call: (tool, given, options) => context.canvas.call(tool, given, { workspace, ...options }),
     };
-    return unlessStopped(make(args, { ...context, canvas, workspace }), signal, "视频");
+    const id = String(args.node_id);
+    const film = makeInTurn(args, { ...context, canvas, workspace }).finally(() => making.delete(id));
+    making.set(id, film);
+    return unlessStopped(film, signal, "视频");
   };
 }
 

@@ -146,17 +146,22 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
   });
 }
 
-/** A film that goes on from another one of the same step would be sent without it, or with the end of its old take. */
+/**
+ * A film that goes on from another one of the same step would be sent without it. A segment that begins with the end of one
+ * which is made anew waits for that by itself, but not for one that is refused here.
+ */
 async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) {
-  const submits = calls.filter(({ error, name }) => !error && name === SUBMITS);
+  const submits = calls.filter(({ name }) => name === SUBMITS);
   if (submits.length < 2) return;
   const ids = submits.map(({ args }) => args.node_id);
   const films = await readReferenceNodes(ids, context.canvas, { with_previous: true });
-  for (const call of submits) {
+  const isSent = (film: string) => submits.some(({ args, error }) => args.node_id === film && !error);
+  for (const call of submits.filter(({ error }) => !error)) {
     const { upstream = [], modelId, previous } = films.find(({ id }) => id === call.args.node_id) ?? {};
     const takesFilms = videoCapsOf(canvasVideoModelId(asText(call.args.model)) ?? modelId)?.maxRefVideos;
     const isAwaited = ({ id, src }: NodeView) => takesFilms && !src && upstream.some((one) => one.id === id);
-    const first = films.find((film) => film.id === previous || isAwaited(film));
+    const refused = previous && !isSent(previous) ? previous : "";
+    const first = films.find((film) => film.id === refused || isAwaited(film));
     if (first) call.error = `没有提交，也没有扣费：它接着「${first.title}」拍，等那一段完成再提交`;
   }
 }

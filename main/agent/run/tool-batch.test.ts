@@ -332,10 +332,11 @@ test("nobody is asked for the price of what its tool would refuse", async () => 
 test.each([
   ["waits for it", {}, "它接着「一」拍"],
   ["goes along with it as it is, when that is made anew", { src: "一.mp4" }, ""],
-  ["waits for its new take, when it begins with its end", { src: "一.mp4", previous: "1" }, "它接着「一」拍"],
-] as [string, { src?: string; previous?: string }, string][])(
+  ["goes along, to begin with the end of its new take", { src: "一.mp4", previous: "1" }, ""],
+  ["waits, when that one is refused", { src: "一.mp4", previous: "1", refused: "太长" }, "它接着「一」拍"],
+] as [string, { src?: string; previous?: string; refused?: string }, string][])(
   "of two films in one step the one that goes on from the other %s",
-  async (_, { src, previous }, why) => {
+  async (_, { src, previous, refused = "" }, why) => {
     const film = { type: "video", status: "empty", modelId: "video-prism" };
     const films = [
       { ...film, id: "1", title: "一", src },
@@ -345,6 +346,7 @@ test.each([
       name: "submit_video_node",
       args: { node_id: { type: "string" } },
       sideEffect: "cost",
+      whyRefused: async ({ node_id }) => (node_id === "1" ? refused : ""),
       run: done,
     };
     const run = testRun({ tools: [submit] });
@@ -354,7 +356,7 @@ test.each([
     };
     const both = ["1", "2"].map((node_id) => ({ tool: submit.name, args: { node_id } }));
     const [first, second] = errorsOf(await executeToolBatch(run, both, { thought: "" }));
-    expect([first, second.includes(why), second === ""]).toEqual(["", true, why === ""]);
+    expect([first, second.includes(why), second === ""]).toEqual([refused, true, why === ""]);
   },
 );
 
