@@ -42,12 +42,16 @@ test.each([
   ["a man leaving his office", "charSubjects"],
   ["餐厅服务员，白衬衫", "charSubjects"],
   ["餐厅，服务员在远处", "sceneSubjects"],
+  ["客厅 设计师款沙发，落地灯", "sceneSubjects"],
+  ["Emma - kitchen", "charSubjects"],
+  ["a man walks into hotel", "charSubjects"],
 ] as const)("who is told with a room is not that room: %s", (definition, kind) => {
   expect([...parseSubjectDefinitionsMap(`<Subject 1>: ${definition}`)[kind]]).toEqual([1]);
 });
 
-test("a waitress is no product either where she is the fourth", () => {
+test("a waitress is no product either where she is the fourth, and a designer's bag is", () => {
   expect(parseSubjectDefinitionsMap("<Subject 4>: 餐厅服务员，白衬衫").charSubjects).toEqual(new Set([4]));
+  expect(parseSubjectDefinitionsMap("<Subject 4>: 产品设计师联名包").productSubjects).toEqual(new Set([4]));
 });
 
 test.each([

@@ -66,7 +66,7 @@ function kindOf(written: string, head: string, subject: number): SubjectKind {
   if (words.KEYFRAME_LINE.test(line)) return "keyframe";
   const isScene = words.SCENE.test(line) || words.isEnglishRoom(name);
   if (isScene && !words.PERSON_IN_SCENE.test(head + line.slice(0, 32))) return "scene";
-  const isPerson = words.withoutProfessions(name) !== name || words.PERSON_LINE.test(line);
+  const isPerson = words.isStaff(name) || words.PERSON_LINE.test(line);
   const isProduct = words.PRODUCT_LINE.test(line) || (subject === 4 && !isPerson);
   return isProduct && !words.NOT_A_PRODUCT.test(head) ? "product" : "character";
 }

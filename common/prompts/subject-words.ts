@@ -5,12 +5,13 @@ import { standsAlone } from "../names-in-text";
 const any = (chinese: string[], latin: string[] = []) => new RegExp([...chinese, ...latin].join("|"), "i");
 
 const ROOMS = "主厅 大厅 宴会厅 客厅 餐厅 卧室 房间 办公室 会议室 酒店 庭院 走廊 厨房".split(" ");
-const PROFESSION = new RegExp(
-  `(?:产品|商品|场景|空镜|环境|背景|道具|实物|${ROOMS.join("|")}|product|environment|scene)(?=\\s*(?:经理|总监|主管|专员|助理|设计师|工程师|师|服务员|manager|designer))`,
-  "gi",
-);
+const PROFESSION =
+  /(?:产品|商品|场景|空镜|环境|背景|道具|实物|product|environment|scene)(?=\s*(?:经理|总监|主管|专员|助理|设计师|工程师|师|manager|designer))/gi;
+/** 餐厅服务员; but 客厅设计师款沙发 is a room. */
+const STAFF = new RegExp(`(?:${ROOMS.join("|")})(?=经理|主管|助理|师傅|服务员)`, "g");
+export const isStaff = (text: string) => text.search(STAFF) >= 0;
 /** 产品经理 and 餐厅服务员 are people. What is left of the title speaks of no thing. */
-export const withoutProfessions = (text: string) => text.replace(PROFESSION, "");
+export const withoutProfessions = (text: string) => text.replace(PROFESSION, "").replace(STAFF, "");
 
 const ROLES = ["主角", "配角", "对手"];
 const ENGLISH_ROLES = ["protagonist", "antagonist"];
@@ -32,7 +33,7 @@ const ENGLISH_ROOM =
 const ENDS_IN_ROOM = new RegExp(`\\b${ENGLISH_ROOM}$`, "i");
 /** From here on an English name tells where somebody is, or what they do there. */
 const FURTHER =
-  /\s(?:an?|the|my|his|her|their|in|inside|at|on|of|from|by|near|behind|with|for|who|whose|and|(?!living|dining)\w+ing)(?:\s.*)?$/i;
+  /\s(?:[-–—/|]|an?|the|my|his|her|their|in|into|inside|outside|at|on|of|from|by|near|behind|with|for|who|whose|and|(?!living|dining)\w+ing)(?:\s.*)?$/i;
 /** A bright kitchen with white tiles; but no hotel receptionist, and no woman in a kitchen. */
 export const isEnglishRoom = (name: string) => ENDS_IN_ROOM.test(name.replace(FURTHER, ""));
 

@@ -103,6 +103,16 @@ detailed_description: [Shot 1] 超市里，<Subject 1> 在货架前挑零食。[
   expect(segments.map((one) => one.prompt.includes("无任何商品"))).toEqual([false, false]);
 });
 
+test("whoever talks on in a hotel lobby is still in that lobby, also where the shot does not name it", () => {
+  const prompt = `subject_definitions:
+<Subject 1>: from @图1, Emma, a hotel receptionist
+<Subject 2>: from @图2, a bright hotel lobby
+
+detailed_description: [Shot 1] <Subject 1> waits in <Subject 2>. [Shot 2] At 00:15.000, <Subject 1> smiles.`;
+  const segments = splitStructuredPromptLocally({ prompt, target: 30, modelMax: 15 })!;
+  expect(segments.map((segment) => segment.prompt.includes("@图2, a bright hotel lobby"))).toEqual([true, true]);
+});
+
 test("a film that sells nothing gets no product, no room and no shot of the whole film into its segments", () => {
   const prompt = `subject_definitions:
 <Subject 1> 来自 @图1 的骑手，提供长相和头盔，不提供背景和站姿。

@@ -3,7 +3,7 @@ import { promptPartsOf } from "../../prompts/prompt-parts";
 import { promptMarkers } from "../../prompts/prompt-tokens";
 import { extractStructuredSections, SHOT_MARK } from "../../prompts/structured-prompt";
 import { parseSubjectDefinitionsMap, type SubjectMap } from "../../prompts/subject-map";
-import { PRODUCT_LINE, withoutProfessions } from "../../prompts/subject-words";
+import { PRODUCT_LINE, SCENE, withoutProfessions } from "../../prompts/subject-words";
 import { formatShotClock } from "../../seconds";
 import { hundredths, sum } from "../../values";
 import type { DirectorShot } from "./director-plan";
@@ -138,18 +138,23 @@ function segmentOf(shots: Shot[], seconds: number, index: number, isEarly: boole
   if (layout === "plain") return { ...content, prompt: detail };
 
   const tokens = promptMarkers(body).map(({ refId }) => refId);
-  const isSmallCast = linesOf(sections.subject_definitions).length <= 9;
+  const defined = linesOf(sections.subject_definitions);
+  const isSmallCast = defined.length <= 9;
+  // People go on in the hotel lobby in which they are, also where a shot does not name it.
+  const toldInEnglish = defined.filter((line) => !SCENE.test(line)).map((line) => citedSubjects(line)[0]);
+  const stays = (subject: number) =>
+    map.charSubjects.has(subject) || (map.sceneSubjects.has(subject) && toldInEnglish.includes(subject));
   function belongs(line: string): boolean {
     const [subject] = citedSubjects(line);
     if (isPureMacro && map.sceneSubjects.has(subject)) return false;
-    if (!isPureMacro && isSmallCast && map.charSubjects.has(subject)) return true;
+    if (!isPureMacro && isSmallCast && stays(subject)) return true;
     return (
       subject === undefined ||
       subjects.includes(subject) ||
       promptMarkers(line).some(({ refId }) => tokens.includes(refId))
     );
   }
-  const definitions = linesOf(sections.subject_definitions).filter(belongs);
+  const definitions = defined.filter(belongs);
   const described = [
     ["subject_definitions:\n", definitions.join("\n")],
     ["summary: ", buildSegmentSummary(definitions, subjects, map, content)],
