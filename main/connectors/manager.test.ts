@@ -114,14 +114,15 @@ test("a program that hangs, floods or dies holds up nobody else", async () => {
     "无法启动 no-such-program：spawn no-such-program ENOENT",
   ]);
 
-  // Whether the work was done is not known: the codes say so.
-  expect(await manager.callTool("mcp_good_tool")).toMatchObject({ ok: false, code: "TIMEOUT" });
+  // Whether the work was done is not known: nobody may have it done again unasked.
+  const unclear = { ok: false, noRetrySameRequest: true };
+  expect(await manager.callTool("mcp_good_tool")).toMatchObject({ ...unclear, code: "TIMEOUT" });
   const stopped = manager.callTool("mcp_good_tool", {}, AbortSignal.timeout(50));
   expect(await stopped).toEqual({ ok: false, error: "已取消" });
   await vi.waitFor(() => expect(readFileSync(notes, "utf8")).toContain("cancelled"));
 
   const before = changes;
-  expect(await manager.callTool("mcp_good_tool_2")).toMatchObject({ ok: false, code: "NETWORK" });
+  expect(await manager.callTool("mcp_good_tool_2")).toMatchObject({ ...unclear, code: "NETWORK" });
   expect(stateOf("good")).toMatchObject({ state: "disconnected", error: "进程退出 code=1 signal=-" });
   expect([manager.toolDefinitions(), changes]).toEqual([[], before + 1]);
   expect(await manager.connect("good")).toMatchObject({ ok: true, data: { toolCount: 3 } });

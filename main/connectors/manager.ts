@@ -252,11 +252,13 @@ export function createMcpManager(options: McpManagerOptions) {
         error: failed ? cutTo(text, 600) || "外部工具返回错误" : "",
       };
     } catch (error) {
-      // By the codes it is known that the work may have been done all the same.
       const message = reasonOf(error);
+      // The work may have been done all the same: whoever trusts the tool is asked before it is done twice.
+      const unclear = { noRetrySameRequest: true };
       if (error instanceof McpTimeoutError)
-        return { ...refuse(`外部软件响应超时：${message}`), code: "TIMEOUT" };
-      if (error instanceof McpClosedError) return { ...refuse(`连接已断开：${message}`), code: "NETWORK" };
+        return { ...refuse(`外部软件响应超时：${message}`), code: "TIMEOUT", ...unclear };
+      if (error instanceof McpClosedError)
+        return { ...refuse(`连接已断开：${message}`), code: "NETWORK", ...unclear };
       const isUnreached = (error as { code?: unknown }).code === UNREACHED;
       return refuse(isUnreached ? `${message}。它若已重新启动，先用 connect_connector 重新连接` : message);
     }
