@@ -51,7 +51,7 @@ function waysOn({ input, limit }: Run, { estimate }: PreparedCall): string {
   // On the phone nobody sees where the limit is set.
   const ways = [
     channelContext && `调高${CHAT_LIMIT}`,
-    fitsNext && "再发一条消息接着做：每条消息的积分分开算，到时付得起多少就做多少",
+    fitsNext && "再发一条消息接着做：每条消息的积分分开算",
   ];
   return ways.filter(Boolean).join("，或者");
 }
@@ -63,7 +63,8 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   const paid = run.state.toolCalls.filter(({ tool, credits }) => tool === SUBMITS && credits > 0);
   const begun = paid.flatMap(({ from = [] }) => from);
   const sent = new Set([...submits.map(({ args }) => args.node_id), ...begun]);
-  const later = [...laidCards(run)].filter(([id, kind]) => kind === "video" && !sent.has(id));
+  const laid = laidCards(run);
+  const later = [...laid].filter(([id, kind]) => kind === "video" && !sent.has(id));
   const ordered = { voices_follow: true } satisfies NodeQuestion;
   const prices = await Promise.all(
     later.map(([node_id]) => estimateCredits(submits[0]!.tool!, { node_id, ...ordered }, run.context)),
@@ -78,9 +79,14 @@ async function refuseHalfFilms(run: Run, calls: readonly PreparedCall[]) {
   );
   const left = Math.max(0, run.limit.maxCredits - run.state.toolCredits);
   if (submits.length + later.length < 2 || total <= left) return;
+  // Of what lay there before, its user may have heard that each message pays for a part.
+  const isGoneOnWith = run.input.channelContext && laid.size === 0;
+  const advice = isGoneOnWith
+    ? "说好分几条消息做的，现在就只提交付得起的几段；没说过的"
+    : "用不到的视频节点先删掉；都要的话";
   for (const call of submits) {
     const ways = waysOn(run, call) || "调高这个定时任务的「每次执行的积分上限」";
-    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。用不到的视频节点先删掉；都要的话，请用户${ways}`;
+    call.error = `${submits.length + later.length} 段视频共需约 ${hundredths(total)} 积分，只剩 ${hundredths(left)}，不够付全部，一段都没有提交。${advice}，请用户${ways}`;
   }
   // One that waits for another would send the model back to that.
   for (const call of calls)

@@ -91,6 +91,24 @@ test.each([
   for (const id of ["n1", "n2", "n3"]) expect(errorsOf(await send(id))).toEqual([""]);
 });
 
+test("who lets each message from a phone pay for a part gets that part, and not the same refusal again", async () => {
+  const submit = paid(done, {
+    name: "submit_video_node",
+    args: { node_id: { type: "string" } },
+    estimateCredits: async () => 8,
+  });
+  const canvas = { call: async (_: string, { id }: any) => ({ ok: true, data: { id, type: "video" } }) };
+  const run = testRun({ tools: [submit], input: fromPhone, services: { canvas } as object, maxCredits: 10 });
+  const send = async (...ids: string[]) => {
+    const calls = ids.map((node_id) => ({ tool: submit.name, args: { node_id } }));
+    return errorsOf(await executeToolBatch(run, calls, { thought: "" }));
+  };
+  const [refused] = await send("n1", "n2");
+  expect(refused).toContain("现在就只提交付得起的几段");
+  expect(refused).not.toContain("删掉");
+  expect(await send("n1")).toEqual([""]);
+});
+
 test.each([
   ["spoken", 9, 0],
   ["spoken", 9.5, 0],
@@ -308,9 +326,9 @@ test("what has failed in another program may be half done there: it is asked for
   const confirm = vi.fn(async () => true);
   const render: TestTool = {
     name: "mcp_blender_render",
+    group: "mcp:blender",
     sideEffect: "external",
     needsConfirm: true,
-    mayRepeat: true,
     run: async () => ({ ok: false, error: "第 3 行出错" }),
   };
   const run = testRun({ tools: [render], input: { confirm } });

@@ -1,7 +1,7 @@
 import type { ToolCallRecord } from "../../../common/records/agent";
 import { asText, at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
-import type { ToolArgs, ToolResult } from "../../base/tools/record";
+import { isOutside, type ToolArgs, type ToolResult } from "../../base/tools/record";
 import { admit, type PreparedCall, refuseAhead, signatureOf } from "./admission";
 import { confirmCalls, noteUnclear } from "./agreement";
 import { planCredits } from "./allowance";
@@ -62,14 +62,14 @@ function forgetDone({ justDone }: Run, calls: readonly PreparedCall[]) {
 /** What the user approved and what then clearly failed may be tried again without asking. */
 function rememberOutcome(run: Run, call: PreparedCall, result: ToolResult, broke: boolean) {
   const signature = signatureOf(call.name, call.args);
-  const { name, sideEffect, mayRepeat } = call.tool!;
+  const { name, sideEffect } = call.tool!;
   // A call may only name its node: with another prompt there, it is not what the user agreed to.
   if (result.ok !== false && sideEffect === "canvas") run.retryableFailures.clear();
   if (result.ok !== false || (sideEffect === "external" && mayBeDone(result)))
     run.justDone.set(signature, deedOf(call));
   if (mayBeDone(result) && sideEffect === "cost") noteUnclear(run, name, call.args);
   // Another program may have done half of it.
-  const retryable = result.ok === false && !broke && !isUnclear(result) && mayRepeat !== true;
+  const retryable = result.ok === false && !broke && !isUnclear(result) && !isOutside(call.tool!);
   if (!retryable) run.retryableFailures.delete(signature);
   else if (call.approved) run.retryableFailures.set(signature, call.estimate);
 }
