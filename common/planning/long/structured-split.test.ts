@@ -110,7 +110,10 @@ test("whoever talks on in a hotel lobby is still in that lobby, also where the s
 
 detailed_description: [Shot 1] <Subject 1> waits in <Subject 2>. [Shot 2] At 00:15.000, <Subject 1> smiles.`;
   const segments = splitStructuredPromptLocally({ prompt, target: 30, modelMax: 15 })!;
-  expect(segments.map((segment) => segment.prompt.includes("@图2, a bright hotel lobby"))).toEqual([true, true]);
+  expect(segments.map((segment) => segment.prompt.includes("@图2, a bright hotel lobby"))).toEqual([
+    true,
+    true,
+  ]);
 });
 
 test("a film that sells nothing gets no product, no room and no shot of the whole film into its segments", () => {
