@@ -83,7 +83,7 @@ function rulesFor(channel: BotChannel, targetKey: string, maxCredits: number): s
   const media = `到时还要把做好的图片或视频发给对方，就在任务的 prompt 里写明：用 channel_send_media 发送，target_key 是 ${targetKey}。`;
   const later = channel === "weixin" ? "发给" : "告诉";
   const films = `视频还在生成就先回复，不用等，做好后程序会自动${later}对方。成片之后还要接着加工、拼接或发布，才给 submit_video_node 写 wait: true，等它做好再继续。`;
-  const budget = `这条消息最多花 ${maxCredits} 点。做视频前先算：首帧和各段视频加起来要超过它、对方还不知道的，先不做，用 reply 写明大约要多少点，可以在哪里调高：${CHAT_LIMIT}；每一段都付得起的，也可以分几条消息做。说好分开做的，每条消息只建、只提交付得起的几段。已有成片的换不掉：留着它，要重做就另建一个视频节点。`;
+  const budget = `这条消息最多花 ${maxCredits} 点。做视频前先算：首帧和各段视频加起来要超过它、对方还不知道的，先不做，用 reply 写明大约要多少点，可以在哪里调高：${CHAT_LIMIT}；每一段都付得起的，再告诉对方也可以分几条消息做。说好分开做的，每条消息只建、只提交付得起的几段。已有成片的换不掉：留着它，要重做就另建一个视频节点。`;
   // There each picture comes as a message of its own.
   const photos = "任务要用对方之前发来的照片，就把它的 node_id 写进 attachment_node_ids。";
   return `${RULES[channel]}\n${films}\n${budget}\n${notice}${photos}${channel === "weixin" ? media : ""}`;
