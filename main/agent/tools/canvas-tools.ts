@@ -166,7 +166,7 @@ export const nodeTools: AgentTool[] = [
       reference_node_ids: {
         type: "array",
         items: "string",
-        desc: "换掉全部参考：连线和卡片上的照片；空数组表示全部断开",
+        desc: "换完之后的全部参考：把 canvas_get_node 的 upstream 改好写回来。没写上的会拿掉，新写的顶替它在提示词里的位置；其中的图片按顺序对应 @图1、@图2…；空数组表示全部断开",
       },
       append_reference_node_ids: { type: "array", items: "string", desc: "在原有参考之外再连上这些节点" },
     },

@@ -246,7 +246,11 @@ export const videoTools = [
       "把画布上已建好的视频节点（或白膜节点，连同上游的参考图、参考视频和参考音频）真正提交给视频模型生成。会花费视频积分，用户确认后才提交。成片完成后才返回，不用为了等待或查看再调一次：节点已有成片时，再调用会重新生成、再次计费并替换它。",
     args: {
       node_id: nodeId("要生成的画布视频节点"),
-      prompt: { type: "string", maxLength: MAX_PROMPT, desc: "可选：替换或补充节点的提示词" },
+      prompt: {
+        type: "string",
+        maxLength: MAX_PROMPT,
+        desc: "可选：换掉节点的整条提示词。只补充或改一处时，也要把原文连同改动写全",
+      },
       model: {
         type: "string",
         maxLength: 120,

@@ -13,7 +13,7 @@ import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 import { missing } from "./reading";
-import { disconnectPhotos } from "./references";
+import { takeOff } from "./references";
 
 const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
@@ -54,8 +54,9 @@ export function installGraphTool(canvas: Canvas) {
     disconnect({ from_id, to_id }) {
       const pair = { from_id: idOf(from_id), to_id: idOf(to_id) };
       const isWired = canvas.disconnectNodes(pair.from_id, pair.to_id);
-      const hadPhotos = disconnectPhotos(canvas, pair.from_id, pair.to_id);
-      if (!isWired && !hadPhotos) return refuse("这两个节点之间没有连线");
+      const to = canvas.nodeById(pair.to_id);
+      const hadPhoto = to && takeOff(canvas, to, pair.from_id);
+      if (!isWired && !hadPhoto) return refuse("这两个节点之间没有连线");
       return { ok: true, data: pair };
     },
 

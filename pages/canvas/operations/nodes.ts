@@ -31,11 +31,10 @@ import {
   countFirst,
   feedingOf,
   keepUnnamed,
-  leavePhotos,
-  leaveSources,
   namePictures,
-  photosLeft,
+  replaceSources,
   sourceCalled,
+  whyIncomplete,
 } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
@@ -328,6 +327,16 @@ export function installNodeTools(canvas: Canvas) {
     if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
     const isLineElsewhere = prompt ? changedLineOf(canvas, node, String(prompt)) : "";
     if (isLineElsewhere) return refuse(isLineElsewhere);
+    const { reference_node_ids, append_reference_node_ids } = args;
+    const replaces = Array.isArray(reference_node_ids);
+    const photos = args.with_photos ? seen.photos : [];
+    const whyNot =
+      replaces &&
+      whyIncomplete(canvas, node, reference_node_ids, {
+        seen: photos,
+        prompt: prompt ? String(prompt) : undefined,
+      });
+    if (whyNot) return refuse(whyNot);
     const rowsBefore = listOf(node.rows).length;
     canvas.pushHistory();
     const isUsers = isReworded(node);
@@ -342,27 +351,21 @@ export function installNodeTools(canvas: Canvas) {
     if (grows) growWithWords(node);
     // Only what differs from it is the user's.
     if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });
-    const { reference_node_ids, append_reference_node_ids } = args;
-    const replaces = Array.isArray(reference_node_ids);
     const film = canvas.nodeById(node.parentId);
     const voices = replaces && isLongShot(node) && isLongGroup(film) ? filmVoicesOn(canvas, film, node) : [];
     if (prompt && isLongShot(node) && isLongGroup(film)) takeOffAdded(canvas, film, node, before ?? "");
-    const photos = args.with_photos ? seen.photos : [];
-    if (replaces)
-      leaveSources(canvas, node, [...reference_node_ids, ...voices], {
-        isReworded: prompt !== undefined,
-        seen: photos,
-      });
-    const linked = [
-      ...(replaces ? attachReferenceEdges(canvas, node, reference_node_ids, true) : []),
-      ...attachReferenceEdges(canvas, node, append_reference_node_ids),
-    ];
+    const changed = {
+      seen: photos,
+      staying: voices,
+      before: prompt === undefined ? undefined : (before ?? ""),
+    };
+    const linked = replaces
+      ? replaceSources(canvas, node, [...reference_node_ids, ...listOf(append_reference_node_ids)], changed)
+      : attachReferenceEdges(canvas, node, append_reference_node_ids);
     // A part of a longer film keeps the frame of the others; of an older one nobody knows whether it was asked for.
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
-    if (prompt && node.prompt)
-      node.prompt = namePictures(canvas, node, node.prompt, before, listOf(reference_node_ids));
-    if (replaces) leavePhotos(node, photos, reference_node_ids);
+    if (prompt && node.prompt && !replaces) node.prompt = namePictures(canvas, node, node.prompt, before);
     if (args.storyboard) bringVoices(canvas, node);
     // The voices that the film has given to it stay.
     if (
@@ -376,7 +379,6 @@ export function installNodeTools(canvas: Canvas) {
     const size = table && { rows_before: rowsBefore, rows: table.rows.length };
     // Whoever only gives it another name has not read it again.
     const known = isOutdated ? {} : withState(canvas, node, args);
-    const note = replaces && args.with_photos ? photosLeft(canvas, node, reference_node_ids) : "";
     return {
       ok: true,
       node_id: node.id,
@@ -385,7 +387,6 @@ export function installNodeTools(canvas: Canvas) {
         references: feedingOf(canvas, node).length,
         ...size,
         ...known,
-        ...(note && { note }),
       },
     };
   }

@@ -1657,18 +1657,13 @@ test.each([
   expect([sent.join(" "), text]).toEqual([given, shown]);
 });
 
-test("an agent hears which photos are sent besides those that it reads of or gives, and takes them off", () => {
+test("an agent finds a film's copy of a photo under its card, and takes photos off one by one", () => {
   const [shop] = people("店");
   const clip = write({ kind: "video", prompt: "她走来" });
   clip.references = [{ ...added("店"), id: "lf-char-1", of: shop.id }, added("街")];
+  const { upstream } = run("canvas_get_node", { id: clip.id, with_photos: true }).data;
+  expect(upstream.map(({ id }: CanvasNode) => id)).toEqual([shop.id, "reference-街"]);
   const sent = () => canvas.referenceImagesFor(canvas.nodeById(clip.id)!).map(({ name }) => name);
-  const { note } = run("canvas_update_node", {
-    id: clip.id,
-    with_photos: true,
-    reference_node_ids: ["reference-街"],
-  }).data;
-  expect(note).toMatch(/^[^街]*lf-char-1[^街]*disconnect[^街]*$/);
-  expect(run("canvas_get_node", { id: clip.id, with_photos: true }).data.note).toBe(note);
   const takeOff = (from_id: string) => graph("disconnect", { from_id, to_id: clip.id }).ok;
   expect([takeOff(shop.id), sent()]).toEqual([true, ["街.jpg"]]);
   expect([takeOff("reference-街"), sent()]).toEqual([true, []]);

@@ -15,7 +15,7 @@ import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { isWorkbench } from "../planners/workbench/records";
-import { feedingOf, namePictures, numberPictures, photosLeft, sourcesOf } from "./references";
+import { feedingOf, namePictures, numberPictures } from "./references";
 import { nodeFieldsOf } from "./words";
 
 /** How tools read nodes: a line or a short summary in a list, one whole record. */
@@ -175,11 +175,6 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false)
     upstream,
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };
-  // Without the photos that its film has copied, the list would pass for all that is sent; the prompt tells of its own.
-  const named = node.references?.filter(({ viaPrompt }) => viaPrompt) ?? [];
-  const told = [...upstream, ...named].map(({ id }) => id);
-  const others = withPhotos ? photosLeft(canvas, node, told) : "";
-  if (others) record.note = others;
   const parts = node.joinedFrom ?? [];
   const heard = parts.filter((id) => canvas.nodeById(id)?.type === "audio");
   // Laid under this one, another voice would speak at the same time.
@@ -215,7 +210,12 @@ function inWords(canvas: Canvas, film: CanvasNode) {
   const sent = film.references.filter(
     (reference) => goesWith(film, reference) && !unsentReason(canvas.scene, film, reference),
   );
-  const ids = [...(film.plevikShot ? [] : sourcesOf(canvas, film)), ...sent.map(({ id }) => id)];
+  // What its film has copied there goes by the name that it has on the card.
+  const isCopied = (pictures: string[]) =>
+    sent.some(({ id, of }) => of !== undefined && pictures.includes(id));
+  const feeding = film.plevikShot ? [] : feedingOf(canvas, film);
+  const cards = feeding.filter(({ pictures }) => !isCopied(pictures));
+  const ids = [...cards, ...sent].map(({ id }) => id);
   const fed = canvas.referenceImagesFor(film);
   const titleOf = (id: string) =>
     canvas.nodeById(id)?.title || [...film.references, ...fed].find((reference) => reference.id === id)?.name;

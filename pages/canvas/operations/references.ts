@@ -1,7 +1,7 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
-import { connectedNodes } from "../../../common/models/inputs";
-import { dropReference, namedBy } from "../../../common/models/prompt-text";
+import { namedBy } from "../../../common/models/prompt-text";
 import {
+  ADDED,
   goesWith,
   isOwnPhoto,
   orderBySlot,
@@ -16,10 +16,12 @@ import {
   promptMarkers,
   renameMarkers,
   replaceMarkers,
+  stripPromptMarker,
 } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
+import { layEdge } from "../planners/laying";
 import { copyId } from "../planners/long/frames";
 import { indexOf, isLongShot, type LongNode, longfilmFrameNode } from "../planners/long/group";
 import { isUsersPrompt, reword } from "../planners/long/run/own-words";
@@ -28,91 +30,77 @@ import { photosNamed } from "../planners/long/run/recast";
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
 
-/** What feeds a node: a card, or with its name a photo that only lies on cards. */
-type Source = Pick<CanvasNode, "id" | "type" | "members"> & { photo?: string };
-
-/** Those that a node has itself. Behind a film's copy of a photo stands its card, as long as there is one. */
-function ownSources({ nodeById, referenceImagesFor }: Canvas, node: CanvasNode): Source[] {
-  if (node.plevikShot) return [];
-  const isSent = (id: string) => referenceImagesFor(node).some((picture) => picture.id === id);
-  return (node.references ?? []).flatMap((one): Source[] => {
-    const { id, of = "", subjectId = of, kind = "image", name, viaPrompt } = one;
-    const source = nodeById(id);
-    if (source?.type === kind) return [source];
-    const card = nodeById(subjectId);
-    if (card) return node.type === "image" ? [card] : [];
-    return isOwnPhoto(one) && !viaPrompt && isSent(id)
-      ? [{ id, type: "image", photo: name || "参考图" }]
-      : [];
-  });
+/** What feeds a node: a card, or with its name a photo that only lies on the node's own. */
+interface Source {
+  id: string;
+  type: string;
+  photo?: string;
+  /** What the node's words call its pictures: a subject has several. */
+  pictures: string[];
 }
 
-/** A picture as the card itself names it: by its copy, where it has one. */
-const onCard = (node: CanvasNode, picture: { id: string }): { id: string } =>
-  node.references?.find(({ of }) => of === picture.id) ?? picture;
+const kindOf = ({ type }: Source) => (type === "subject" ? "image" : (type as MediaKind));
+const isPicture = (source: Source) => kindOf(source) === "image";
+const isCalled = (id: string) => (source: Source) => source.id === id || source.pictures.includes(id);
+
+/** A copy of a picture stands for its card, as long as there is one. */
+const cardBehind = ({ nodeById, state }: Canvas, { id, of, subjectId }: Partial<Reference>) =>
+  nodeById(id) ?? nodeById(subjectId) ?? nodeById(of) ?? state.nodes.find((one) => copyId(one) === id);
+
+function sourceOf(
+  { id, type, members, photo }: Pick<CanvasNode, "id" | "type" | "members"> & { photo?: string },
+  held: Reference[] = [],
+): Source {
+  const copyOf = (picture: { id: string }) =>
+    held.find((one) => one.of === picture.id || one.id === copyId(picture)) ?? picture;
+  return { id, type, photo, pictures: namedBy({ id, type, members }).map((picture) => copyOf(picture).id) };
+}
+
+/** In the order that its user has given to them; a subject stands where its first picture does. */
+function inSlots(node: CanvasNode, sources: Source[]): Source[] {
+  const order = ORDERS.flatMap((name) => node[name] ?? []);
+  const slots = sources.map((source) => ({
+    source,
+    id: source.pictures[0] ?? source.id,
+    kind: kindOf(source),
+  }));
+  return orderBySlot(order, slots).map(({ source }) => source);
+}
 
 /**
- * All that feeds a node: what is connected to it, and what was added or named on its card or came along with a copy. In the
- * order that its user has given to it, by which prompts count the pictures.
+ * All that feeds a node, in the order in which its model gets it: what is connected to it, and what lies on its card. Agents
+ * read this list, count its pictures, and give it back as it is to be.
  */
 export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
   const { state, nodeById } = canvas;
-  const connected = state.edges.flatMap(({ from, to }) => (String(to) === node.id && nodeById(from)) || []);
-  const feeding = new Map([...connected, ...ownSources(canvas, node)].map((one) => [String(one.id), one]));
-  const sources = [...feeding.values()].map((source) => {
-    const { id, type, members } = source;
-    // A subject stands where its first picture does.
-    const [first = { id }] = (type === "subject" && members) || [];
-    return {
-      source,
-      id: onCard(node, first).id,
-      kind: type === "subject" ? "image" : (type as MediaKind),
-    };
+  const held = node.plevikShot ? [] : (node.references ?? []).filter((one) => goesWith(node, one));
+  const isSent = (id: string) => canvas.referenceImagesFor(node).some((picture) => picture.id === id);
+  const wired = state.edges.flatMap(({ from, to }) => (String(to) === node.id && nodeById(from)) || []);
+  const lying = held.flatMap((one) => {
+    const photo = { id: one.id, type: "image" as const, photo: one.name || "参考图" };
+    return cardBehind(canvas, one) ?? (isOwnPhoto(one) && !one.viaPrompt && isSent(one.id) ? photo : []);
   });
-  const order = ORDERS.flatMap((name) => node[name] ?? []);
-  return orderBySlot(order, sources).map(({ source }) => source);
+  const sources = new Map([...wired, ...lying].map((one) => [one.id, sourceOf(one, held)]));
+  return inSlots(node, [...sources.values()]);
 }
 
-/** The cards among these, by their ids. */
-export const sourcesOf = (canvas: Canvas, node: CanvasNode): string[] =>
-  feedingOf(canvas, node).flatMap(({ id, photo }) => (photo === undefined ? id : []));
-
-/** Those that a prompt counts; a subject takes as many numbers as it has pictures. `given`: by whoever writes it. */
-function countedPictures(canvas: Canvas, node: CanvasNode, given: unknown[]): { id: string }[] {
-  if (node.plevikShot) return [];
-  const fed = [...connectedNodes(canvas.scene, node), ...ownSources(canvas, node)].map(({ id }) => id);
-  const pictures = feedingOf(canvas, node)
-    .filter(({ id, type }) => fed.includes(id) && (type === "subject" || type === "image"))
-    .map((source) => namedBy(source).map((picture) => onCard(node, picture)));
-  const known = pictures.flat().map(({ id }) => id);
+/** The pictures that a prompt counts, by what it calls them. `written`: what its reader has seen. */
+function picturesOn(canvas: Canvas, node: CanvasNode, written = ""): string[] {
+  const feeding = feedingOf(canvas, node).filter(isPicture);
+  if (node.type !== "image") return feeding.flatMap(({ pictures }) => pictures);
+  // Of somebody out of the library only a picture's prompt tells. Those who are gone come last: an order with their number is
+  // refused, and what is written back still names them.
   const others = canvas
     .referenceImagesFor(node)
-    .filter(({ id }) => node.type === "image" || given.includes(id));
-  // What a picture's card has from elsewhere comes behind them, but before those that were connected after it was read.
-  const blocks = [...pictures, ...others.filter(({ id }) => !known.includes(id)).map((one) => [one])]
-    .filter((block) => block.length > 0)
-    .map((block) => ({ id: block[0].id, block }));
-  return orderBySlot(node.videoRefOrder, blocks).flatMap(({ block }) => block);
-}
-
-/**
- * Whom a prompt numbers, by their ids. Those who are gone from a picture's card come last: an order with their number is
- * refused, and what is written back still names them.
- */
-function numbered(canvas: Canvas, node: CanvasNode, written = "", given: unknown[] = []): string[] {
-  const gone = node.type === "image" ? promptMarkers(written).map(({ refId }) => refId) : [];
-  return [...new Set([...countedPictures(canvas, node, given).map(({ id }) => id), ...gone])];
+    .filter(({ id }) => !feeding.some(isCalled(id)))
+    .map(({ id }) => sourceOf({ id, type: "image" }));
+  const counted = inSlots(node, [...feeding, ...others]).flatMap(({ pictures }) => pictures);
+  return [...new Set([...counted, ...promptMarkers(written).map(({ refId }) => refId)])];
 }
 
 /** The pictures that an agent has numbered go on being meant when others come or change places. `before`: what it has read. */
-export function namePictures(
-  canvas: Canvas,
-  node: CanvasNode,
-  prompt: string,
-  before?: string,
-  given?: unknown[],
-): string {
-  const ids = numbered(canvas, node, before, given);
+export function namePictures(canvas: Canvas, node: CanvasNode, prompt: string, before?: string): string {
+  const ids = picturesOn(canvas, node, before);
   // "@图4_Clip01_KF1" is a picture's title.
   const named = prompt.replace(/@图\s*(\d+)(?![\d_])/g, (label, number) => {
     const id = ids[number - 1];
@@ -128,7 +116,7 @@ export function namePictures(
 /** A picture's prompt as agents write it: they order another one from it, and compare it with what they ordered. */
 export function numberPictures(canvas: Canvas, node: CanvasNode): string | undefined {
   if (node.type !== "image" || !node.prompt) return node.prompt;
-  const ids = numbered(canvas, node, node.prompt);
+  const ids = picturesOn(canvas, node, node.prompt);
   return replaceMarkers(node.prompt, (id) => `@图${ids.indexOf(id) + 1}`);
 }
 
@@ -140,8 +128,8 @@ export const whyNotYet = (canvas: Canvas, film: CanvasNode, words?: unknown): st
   });
 
 /**
- * A photo that lies on cards, as it is now: agents know it by the id that it has there. A copied film calls its own by the same
- * ids, so one that shows different pictures is nobody's.
+ * A photo that lies on cards, as it is now: agents know it by the id that it has there. In older projects a copied film calls its
+ * own by the same ids: one that shows different pictures is nobody's.
  */
 function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefined {
   const shown = photosCalled(state.nodes, id).map((one) => ({
@@ -155,15 +143,27 @@ function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefin
 /** What an agent means by an id: a card, also by a film's copy of its picture, or a photo that has none. */
 export function sourceCalled(canvas: Canvas, id: unknown) {
   const photo = photoCalled(canvas, id);
-  const card = canvas.nodeById(String(id)) ?? canvas.nodeById(photo?.of);
-  return card ?? photo ?? canvas.state.nodes.find((one) => copyId(one) === id);
+  return cardBehind(canvas, { id: String(id), of: photo?.of }) ?? photo;
 }
 
-/** By these a node sorts the pictures that an agent has named. */
-const keysOf = (canvas: Canvas, node: CanvasNode, ids: unknown[]): string[] =>
-  ids
-    .flatMap((id) => namedBy(sourceCalled(canvas, id)))
-    .map((picture) => videoRefKey({ id: onCard(node, picture).id }));
+/** What a list names, in its order: what feeds the node already, and what does not yet. */
+function listed(canvas: Canvas, node: CanvasNode, ids: unknown): Source[] {
+  const feeding = feedingOf(canvas, node);
+  const given = (Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []).map((id) => String(id ?? "").trim());
+  const sources = given.flatMap((id): Source | [] => {
+    const known = feeding.find(isCalled(id));
+    const called = known ? undefined : sourceCalled(canvas, id);
+    if (!called || called.id === node.id) return known ?? [];
+    return feeding.find(isCalled(called.id)) ?? sourceOf({ type: "image", ...called });
+  });
+  return [...new Map(sources.map((one) => [one.id, one])).values()];
+}
+
+/** What a card was drawn from comes before all else that feeds it, also when it is made again. */
+export function countFirst(canvas: Canvas, node: CanvasNode, ids: unknown[]) {
+  const pictures = listed(canvas, node, ids).flatMap((one) => one.pictures);
+  node.videoRefOrder = pictures.map((id) => videoRefKey({ id }));
+}
 
 /** Connects nodes into another, as far as they exist; answers those that are newly connected. */
 export function attachReferenceEdges(
@@ -173,85 +173,157 @@ export function attachReferenceEdges(
   replace = false,
 ): string[] {
   const { state } = canvas;
-  const given = (Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []).map((id) => String(id ?? "").trim());
-  const hasPhotos = given.some((id) => !canvas.nodeById(id) && photoCalled(canvas, id));
+  const sources = listed(canvas, target, ids);
+  const before = replace ? [] : picturesOn(canvas, target);
   if (replace) {
     state.edges = state.edges.filter((edge) => String(edge.to) !== target.id);
     // The new ones count in the order in which they are given.
     for (const order of ORDERS) if (target[order]?.length) target[order] = [];
   }
-  // What the card has itself would come behind what is connected.
-  const isCounted = hasPhotos || (target.references?.length > 0 && !target.videoRefOrder?.length);
-  const before = isCounted && !replace ? canvas.referenceImagesFor(target).map(videoRefKey) : [];
-  const linked: string[] = [];
-  for (const id of given) {
-    const isHeld =
-      !canvas.nodeById(id) && target.references?.some((one) => one.id === id && goesWith(target, one));
-    const source = isHeld ? undefined : sourceCalled(canvas, id);
-    const from = String(source?.id ?? "");
-    const isThere = state.edges.some((edge) => String(edge.from) === from && String(edge.to) === target.id);
-    if (!source || from === target.id || isThere) continue;
-    linked.push(from);
-    if (!("type" in source)) {
-      target.references = [...(target.references ?? []), source];
-      continue;
-    }
+  const isThere = ({ id, pictures }: Source) =>
+    state.edges.some(({ from, to }) => String(from) === id && String(to) === target.id) ||
+    target.references?.some((one) => pictures.includes(one.id) && !canvas.nodeById(one.id));
+  const fresh = sources.filter((source) => !isThere(source));
+  for (const [at, { id }] of fresh.entries()) {
+    const photo = canvas.nodeById(id) ? undefined : photoCalled(canvas, id);
     const chance = Math.random().toString(36).slice(2, 5);
-    state.edges.push({ id: `edge-${timeMark()}-${linked.length}-${chance}`, from, to: target.id });
+    if (photo) target.references = [...(target.references ?? []), photo];
+    else state.edges.push({ id: `edge-${timeMark()}-${at + 1}-${chance}`, from: id, to: target.id });
   }
-  if (before.length > 0 && linked.length > 0) target.videoRefOrder = before;
-  if (hasPhotos) target.videoRefOrder = [...new Set([...before, ...keysOf(canvas, target, given)])];
-  if (replace || linked.length > 0) canvas.hooks.edgesChanged.run();
-  return linked;
+  // What the card has itself would come behind what is connected.
+  if (target.references?.some(({ kind = "image" }) => kind === "image") && (replace || fresh.length > 0)) {
+    const pictures = [...before, ...sources.filter(isPicture).flatMap((one) => one.pictures)];
+    target.videoRefOrder = [...new Set(pictures)].map((id) => videoRefKey({ id }));
+  }
+  if (replace || fresh.length > 0) canvas.hooks.edgesChanged.run();
+  return fresh.map(({ id }) => id);
 }
 
-/** A model that takes its pictures for the first and the last frame: when they change places, so they do in the words. */
-function changePlaces({ nodeById }: Canvas, film: CanvasNode, before: string[], ids: unknown[]) {
-  if (!film.prompt || !videoCapsOf(film.modelId)?.imageRoleHint) return;
-  const pictures = (all: unknown[]) => all.map(String).filter((id) => nodeById(id)?.type === "image");
-  const [had, gets] = [pictures(before), pictures(ids)];
-  if (had.length === gets.length && had.every((id) => gets.includes(id)))
-    film.prompt = renameMarkers(film.prompt, (id) => gets[had.indexOf(id)] ?? id);
-}
-
-/** Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
 const isPlanned = (node: CanvasNode): node is LongNode =>
   isLongShot(node) && node.longform.rawPrompt !== undefined;
 
-/**
- * Others feed a node from now on. Where one takes the place of another, the prompt means the new one where it named the
- * old; what it names besides stays.
- */
-export function leaveSources(
-  canvas: Canvas,
-  target: CanvasNode,
-  ids: unknown[],
-  { isReworded = false, seen = [] as string[] } = {},
-) {
-  const feeding = feedingOf(canvas, target);
-  const before = sourcesOf(canvas, target);
-  const meant = ids.map((id) => String(sourceCalled(canvas, id)?.id ?? id));
-  if (!isReworded) changePlaces(canvas, target, before, meant);
-  // New words mean the photos that they name, and what a film writes of its own is written anew.
-  const photos = isReworded || isPlanned(target) ? [] : seen;
-  const left = feeding.filter(({ id }) => !meant.includes(id) && [...before, ...photos].includes(id));
-  const there = [...feeding, ...target.references].map(({ id }) => id);
-  const fresh = meant.filter((id, at) => !there.includes(id) && !there.includes(String(ids[at])));
-  const gone = left.length <= fresh.length ? left : left.filter(({ id }) => before.includes(id));
-  if (target.prompt && gone.length <= fresh.length) {
-    target.prompt = replaceMarkers(target.prompt, (id, token) => {
-      const place = gone.findIndex((source) => namedBy(source).some((one) => one.id === id));
-      const [heir] = namedBy(sourceCalled(canvas, fresh[place]));
-      return heir ? promptMarker(heir.id) : token;
-    });
-  }
-  const named = promptMarkers(target.prompt).map(({ refId }) => refId);
-  target.references = target.references.filter(({ id }) => named.includes(id) || !before.includes(id));
+/** Whom a node's words name. Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
+const namedOn = (node: CanvasNode) =>
+  isPlanned(node) && !isUsersPrompt(node)
+    ? photosNamed(node.longform)
+    : promptMarkers(node.prompt).map(({ refId }) => refId);
+
+/** What a list changes. A photo that was added since its writer has `seen` the card is not left out. */
+function compared(canvas: Canvas, node: CanvasNode, ids: unknown[], seen: string[]) {
+  const [before, after] = [feedingOf(canvas, node), listed(canvas, node, ids)];
+  const isIn = (all: Source[]) => (source: Source) => all.some(({ id }) => id === source.id);
+  const isSeen = ({ id, photo }: Source) => photo === undefined || seen.includes(id);
+  const gone = before.filter((one) => !isIn(after)(one) && isSeen(one));
+  return { before, after, gone, fresh: after.filter((one) => !isIn(before)(one)) };
 }
 
-/** What a card was drawn from comes before all else that feeds it, also when it is made again. */
-export function countFirst(canvas: Canvas, node: CanvasNode, ids: unknown[]) {
-  node.videoRefOrder = keysOf(canvas, node, ids);
+/**
+ * Why a list cannot be meant: the words still name pictures that it leaves out, and nobody comes in their place. New words keep the
+ * photos that they name, and old ones no card.
+ */
+export function whyIncomplete(
+  canvas: Canvas,
+  node: CanvasNode,
+  ids: unknown[],
+  { seen, prompt }: { seen: string[]; prompt?: string },
+): string {
+  const { gone, fresh } = compared(canvas, node, ids, seen);
+  const named = prompt ? promptMarkers(prompt).map(({ refId }) => refId) : namedOn(node);
+  const lost = gone.filter(
+    ({ photo, pictures }) => (photo === undefined) === !!prompt && pictures.some((id) => named.includes(id)),
+  );
+  if (!lost.some(isPicture) || fresh.filter(isPicture).length >= gone.filter(isPicture).length) return "";
+  const titles = lost.map(({ id, photo }) => `「${photo ?? canvas.nodeById(id)?.title}」（${id}）`);
+  return `没有修改：提示词里还有${titles.join("、")}，reference_node_ids 里却没有。这个列表会换掉全部参考：要留的也写上，不要的从提示词里去掉`;
+}
+
+/** Whom a film shows in a segment it knows by their name there: whoever takes their place has it, too. */
+function underName(canvas: Canvas, node: CanvasNode, old: Source, heir: Source): Reference | undefined {
+  const { longfilmAnchor: lead, title = "" } = canvas.nodeById(old.id) ?? {};
+  const copy = node.references.find(({ id, of }) => of && old.pictures.includes(id));
+  const { name, role } = copy ?? { name: lead && (lead.person ?? title) };
+  const { id, src } = sourceCalled(canvas, heir.id) ?? {};
+  if (!isPlanned(node) || !name || !id || !src) return undefined;
+  return { id: ADDED + id, kind: "image", name, src, of: id, ...(role && { role }) };
+}
+
+/** Who takes whose place: the first who comes that of the first who goes. Where fewer come than go, nobody does. */
+function heirsOf(canvas: Canvas, node: CanvasNode, gone: Source[], fresh: Source[]) {
+  const heirs = new Map<string, string | undefined>();
+  for (const old of gone) {
+    const [going, coming] = [gone, fresh].map((all) => all.filter((one) => kindOf(one) === kindOf(old)));
+    const heir = going.length <= coming.length ? coming[going.indexOf(old)] : undefined;
+    const named = heir && underName(canvas, node, old, heir);
+    if (named) node.references = [...node.references, named];
+    for (const picture of old.pictures) heirs.set(picture, named?.id ?? heir?.pictures[0]);
+  }
+  return heirs;
+}
+
+/** In a node's words, and in what its film knows of them. */
+function renamePictures(node: CanvasNode, heirs: ReadonlyMap<string, string | undefined>) {
+  const renamed = (id: string) => heirs.get(id) ?? id;
+  const retold = (text: string) => renameMarkers(renamed(text), renamed);
+  reword(node, retold(node.prompt ?? ""));
+  if (!isLongShot(node)) return;
+  const told = (_: string, value: unknown) => (typeof value === "string" ? retold(value) : value);
+  node.longform = JSON.parse(JSON.stringify(node.longform), told);
+}
+
+/**
+ * A node is fed by these from now on: what is left out is taken off, and what is new takes its place in the words. `before`: the
+ * old prompt, where there is a new one. `staying`: of these the list says nothing.
+ */
+export function replaceSources(
+  canvas: Canvas,
+  node: CanvasNode,
+  ids: unknown[],
+  { seen, staying, before }: { seen: string[]; staying: string[]; before?: string },
+): string[] {
+  const change = compared(canvas, node, [...ids, ...staying], seen);
+  const [cards, photos] = [true, false].map((is) =>
+    change.gone.filter(({ photo }) => (photo === undefined) === is),
+  );
+  const isReworded = before !== undefined;
+  // A model that takes its pictures for the first and the last frame: when they change places, so they do in the words.
+  const isTurned =
+    !isReworded &&
+    !isPlanned(node) &&
+    change.gone.length + change.fresh.length === 0 &&
+    videoCapsOf(node.modelId)?.imageRoleHint;
+  const heirs = isTurned
+    ? heirsOf(canvas, node, change.before, change.after)
+    : // New words mean the photos that they name.
+      heirsOf(canvas, node, isReworded ? cards : change.gone, change.fresh);
+  renamePictures(node, heirs);
+  // Its film would give it the lead's picture again.
+  if (isLongShot(node) && cards.some(({ id }) => canvas.nodeById(id)?.longfilmAnchor))
+    node.longform.usesAnchor = false;
+  const leave = (gone: Source[], stays: (one: Reference) => boolean | undefined) => {
+    const named = namedOn(node);
+    const isGone = (one: Reference) => gone.some(({ id }) => id === (cardBehind(canvas, one) ?? one).id);
+    node.references = node.references.filter((one) => !isGone(one) || (stays(one) && named.includes(one.id)));
+  };
+  leave(cards, ({ viaPrompt }) => viaPrompt);
+  const linked = attachReferenceEdges(canvas, node, ids, true);
+  if (isReworded) node.prompt = namePictures(canvas, node, node.prompt ?? "", before);
+  leave(photos, () => true);
+  const left = feedingOf(canvas, node).flatMap(({ pictures }) => pictures);
+  followPhotos(canvas, node, new Map([...heirs].filter(([id]) => !left.includes(id))));
+  return linked;
+}
+
+/** Takes off what only lies on a card; whom its words name with an @ stays with them. */
+export function takeOff(canvas: Canvas, node: CanvasNode, id: string): boolean {
+  const source = feedingOf(canvas, node).find(isCalled(id));
+  const left = node.references.filter(
+    (one) => one.viaPrompt || (cardBehind(canvas, one) ?? one).id !== source?.id,
+  );
+  if (!source || left.length === node.references.length) return false;
+  canvas.pushHistory();
+  node.references = left;
+  followPhotos(canvas, node, new Map(source.pictures.map((picture) => [picture, undefined])));
+  return true;
 }
 
 /** What a film was made with stays on its card, though the words that it was ordered with do not name it. */
@@ -262,49 +334,26 @@ export function keepUnnamed(node: CanvasNode) {
   );
 }
 
-/** Photos that an agent has seen on a card leave it when they are not among those that it gives, nor in the words. */
-export function leavePhotos(node: CanvasNode, seen: string[], ids: unknown[]) {
-  const named =
-    isPlanned(node) && !isUsersPrompt(node)
-      ? photosNamed(node.longform)
-      : promptMarkers(node.prompt).map(({ refId }) => refId);
-  const isGone = ({ id }: Reference) => seen.includes(id) && !ids.includes(id) && !named.includes(id);
-  node.references = node.references.filter((one) => !isGone(one));
-}
-
-/** The photos on a card that are meant by an id: their own, or that of the card which they were copied from. */
-const photosOn = (node: CanvasNode, id: unknown): Reference[] =>
-  (node.references ?? []).filter(
-    (one) => isOwnPhoto(one) && [one.id, one.of, one.subjectId].includes(`${id}`),
-  );
-
-/** Whoever has given a card all its references hears which photos are sent besides. */
-export function photosLeft(canvas: Canvas, node: CanvasNode, ids: unknown[]): string {
-  const given = ids.flatMap((id) => photosOn(node, id)).map(({ id }) => id);
-  const left = canvas.referenceImagesFor(node).filter((one) => isOwnPhoto(one) && !given.includes(one.id));
-  const names = left.map(({ id, name }) => `「${name || "参考图"}」（${id}）`);
-  return names.length > 0
-    ? `卡片上还有照片${names.join("、")}，生成时会用上。用户不要的，用 canvas_graph_op 的 disconnect 断开`
-    : "";
-}
-
-/** Takes off the photos that feed a node without a wire; those of a film's segment leave its first frame, too. */
-export function disconnectPhotos(canvas: Canvas, from: string, to: string): boolean {
-  const node = canvas.nodeById(to);
-  const film = isLongShot(node) && canvas.nodeById(node.parentId);
-  const frame = film ? longfilmFrameNode(canvas, film, indexOf(node)) : undefined;
-  const held = [node, frame].flatMap((card) =>
-    card ? photosOn(card, from).map(({ id }) => ({ card, id })) : [],
-  );
-  if (held.length === 0) return false;
-  canvas.pushHistory();
-  for (const { card, id } of held) {
-    const { prompt } = card;
-    dropReference(card, id);
-    const { prompt: left = "" } = card;
-    card.prompt = prompt;
-    // What is missing there would pass for its user's change.
-    if (!isPlanned(card)) reword(card, left);
+/** Until the film does it itself. */
+function followPhotos(canvas: Canvas, shot: CanvasNode, heirs: ReadonlyMap<string, string | undefined>) {
+  const film = isLongShot(shot) && canvas.nodeById(shot.parentId);
+  const frame = film ? longfilmFrameNode(canvas, film, indexOf(shot)) : undefined;
+  if (!frame || frame.longfilmFrame?.isTailBridge) return;
+  for (const [old, id] of heirs) {
+    const isWired = canvas.state.edges.some(({ from, to }) => from === old && to === frame.id);
+    if (!isWired && !frame.references.some((one) => one.id === old)) continue;
+    const photo = shot.references.find((one) => one.id === id);
+    const card = canvas.nodeById(id);
+    frame.references = [
+      ...frame.references.filter((one) => one.id !== old),
+      ...(photo ? [{ ...photo }] : []),
+    ];
+    canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== old || to !== frame.id);
+    if (!photo && card) layEdge(canvas, card, frame, { hidden: true });
+    const { prompt = "" } = frame;
+    reword(
+      frame,
+      id ? renameMarkers(prompt, (one) => (one === old ? id : one)) : stripPromptMarker(prompt, old),
+    );
   }
-  return true;
 }

@@ -4,6 +4,7 @@ import { statesOf } from "../../../common/planning/long/voice-roles";
 import { renamer } from "../../../common/renamed-ids";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
+import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Reference } from "../core/types";
 import { layEdge } from "./laying";
@@ -83,7 +84,11 @@ function feed(
  * originals, or overwrite them.
  */
 function nameCopies(copies: Map<string, CanvasNode>) {
-  const renamed = renamer(new Map([...copies].map(([original, { id }]) => [original, id])));
+  // A photo in a copied film may come to show another picture than in the first.
+  const photos = [...copies.values()].flatMap(({ references = [] }) => references.filter(({ of }) => of));
+  const stamp = timeMark();
+  const ids = [...copies].map(([original, { id }]) => [original, id] as const);
+  const renamed = renamer(new Map([...ids, ...photos.map(({ id }) => [id, `${id}-${stamp}`] as const)]));
   for (const [original, copy] of copies) {
     const { id, parentId, copyOf = [], ...fields } = copy;
     const told = renamed(fields);

@@ -1,0 +1,194 @@
+// @vitest-environment happy-dom
+
+import { beforeEach, expect, test } from "vitest";
+import { promptMarker } from "../../../common/prompts/prompt-tokens";
+import { testCanvas } from "../canvas.fixture";
+import type { Canvas } from "../core/canvas";
+import { installOperations } from "../core/operations";
+import type { CanvasNode } from "../core/types";
+import { modules } from "../modules";
+import { longfilmFrameNode, longformShots } from "../planners/long/group";
+import { copyGroup, laidFilm, order, plannedFilm } from "../planners/long/long.fixture";
+import { installGraphTool } from "./graph";
+import { installNodeTools } from "./nodes";
+
+/** An agent that reads a card, and gives its list back as it is to be. */
+function agentOn(canvas: Canvas) {
+  const seen: Record<string, string> = {};
+  function call(operation: string, args: { id: string } & Record<string, unknown>) {
+    const given = { with_photos: true, seen: seen[args.id] ?? "", ...args };
+    const answer = canvas.applyTool(operation, given) as any;
+    seen[args.id] = answer.data?.state ?? seen[args.id];
+    return answer;
+  }
+  const read = (id: string) =>
+    call("canvas_get_node", { id, told: true }).data.upstream.map((one: CanvasNode) => one.id) as string[];
+  const update = (id: string, args: object) => call("canvas_update_node", { id, ...args });
+  return { read, update };
+}
+
+const shown = (canvas: Canvas, node: CanvasNode) =>
+  canvas.referenceImagesFor(node).map(({ src }) => src.split("/").at(-1)!.split(".")[0]);
+/** The words as their model gets them, with the pictures in the place of their numbers. */
+const told = (canvas: Canvas, node: CanvasNode) =>
+  canvas
+    .promptTextForModel(node)
+    .replace(/@图(\d)/g, (_, number) => shown(canvas, node)[number - 1]?.replace(/.+/, "「$&」") ?? "");
+
+let canvas: Canvas;
+beforeEach(async () => {
+  window.kelvoDesktop = undefined;
+  ({ canvas } = testCanvas(...modules));
+  await canvas.restoreProjectFromDisk();
+});
+
+const cardOf = (title: string) =>
+  canvas.state.nodes.find((node) => node.title === title) ??
+  canvas.addNode("image", { title, src: `${title}.png`, status: "ready" })!;
+const idOf = (name: string) => (name.startsWith("照") ? `reference-${name}` : cardOf(name).id);
+
+test.each<[string, string, string, string | undefined, string, string]>([
+  [
+    "what is new takes its place in the words",
+    "甲 乙 照片",
+    "甲 丙 照片",
+    undefined,
+    "甲 丙 照片",
+    "「甲」「丙」「照片」",
+  ],
+  ["a photo, too, is exchanged where it stands", "甲 照片", "丙 甲", undefined, "丙 甲", "「甲」「丙」"],
+  [
+    "where fewer come than go, nobody takes another's place",
+    "甲 乙 丙",
+    "甲 丁",
+    undefined,
+    "甲 丁",
+    "「甲」",
+  ],
+  ["a voice takes nobody's place", "甲 乙", "甲 声", undefined, "甲", "「甲」"],
+  [
+    "a photo stays when new words call it by its number",
+    "甲 照片",
+    "甲",
+    "@图1和@图2",
+    "甲 照片",
+    "「甲」和「照片」",
+  ],
+  [
+    "a connected card that is left out goes, also beside its number",
+    "甲 乙",
+    "甲",
+    "@图1和@图2",
+    "甲",
+    "「甲」和",
+  ],
+  ["a photo goes that new words no longer name", "甲 照片", "甲", "@图1走来", "甲", "「甲」走来"],
+  [
+    "a photo that old words still name stays, and so does all else",
+    "甲 照片 乙",
+    "甲",
+    undefined,
+    "甲 照片 乙",
+    "「甲」「照片」「乙」",
+  ],
+])("a card's list: %s", (_, before, after, prompt, sent, words) => {
+  for (const kind of ["image", "video"] as const) {
+    const [names, given] = [before, after].map((list) => list.split(" "));
+    canvas.addNode("audio", { title: "声", src: "声.mp3", status: "ready" });
+    const card = canvas.addNode(kind)!;
+    const { read, update } = agentOn(canvas);
+    const photos = names.filter((name) => name.startsWith("照"));
+    for (const name of names) if (!photos.includes(name)) canvas.connectNodes(idOf(name), card.id);
+    card.references = photos.map((name) => ({ id: idOf(name), name, src: `${name}.jpg`, kind: "image" }));
+    card.videoRefOrder = names.map((name) => `image:${idOf(name)}`);
+    card.prompt = names.map((name) => promptMarker(idOf(name))).join("");
+    expect(read(card.id)).toEqual(names.map(idOf));
+    update(card.id, { reference_node_ids: given.map(idOf), prompt });
+    expect([shown(canvas, card).join(" "), told(canvas, card)], kind).toEqual([sent, words]);
+  }
+});
+
+test("an agent that lists only who is new, while its words still name the others, changes nothing and hears whom", () => {
+  const [her, him, another] = ["甲", "乙", "婆婆"].map(cardOf);
+  const clip = canvas.addNode("video", { prompt: promptMarker(her.id) + promptMarker(him.id) })!;
+  for (const { id } of [her, him]) canvas.connectNodes(id, clip.id);
+  const { read, update } = agentOn(canvas);
+  const [before, steps] = [[...read(clip.id)], canvas.page.history.length];
+  const prompt = `${clip.prompt}，婆婆端茶进来`;
+  const refused = update(clip.id, { prompt, reference_node_ids: [another.id] });
+  expect(refused).toMatchObject({ ok: false, error: expect.stringMatching(`「甲」.*${her.id}.*「乙」`) });
+  expect([read(clip.id), canvas.page.history.length]).toEqual([before, steps]);
+  expect(update(clip.id, { prompt, reference_node_ids: [...before, another.id] }).ok).toBe(true);
+  expect(shown(canvas, clip)).toEqual(["甲", "乙", "婆婆"]);
+});
+
+test("a wire that is cut does not take away whom its user has named with @", () => {
+  const her = cardOf("甲");
+  const clip = canvas.addNode("video", { prompt: promptMarker(her.id) })!;
+  clip.references = [{ id: her.id, name: "甲", src: her.src!, kind: "image", viaPrompt: true }];
+  canvas.connectNodes(her.id, clip.id);
+  const cut = () =>
+    canvas.applyTool("canvas_graph_op", { action: "disconnect", from_id: her.id, to_id: clip.id });
+  expect([cut(), cut()]).toMatchObject([{ ok: true }, { ok: false }]);
+  expect(told(canvas, clip)).toBe("「甲」");
+});
+
+const PEOPLE = ["林夏", "阿梅"];
+/** A film in whose only segment both are, by photos that are connected to it. */
+async function filmOfTwo() {
+  const laid = await laidFilm([]);
+  for (const install of [installOperations, installNodeTools, installGraphTool]) install(laid.canvas);
+  Object.assign(laid.canvas, { gesture: {} });
+  const plan = {
+    characters: PEOPLE.map((name) => ({ name, appearance: "" })),
+    materials: { 图1: PEOPLE[0], 图2: PEOPLE[1] },
+    shots: [{ seconds: 10, prompt: "阿梅扫地，林夏看着", characters: PEOPLE, line: "" }],
+  };
+  const planChat = async () => ({ content: JSON.stringify(plan) });
+  Object.assign(laid.canvas.bridge!.mirabo, { planChat });
+  const wired = PEOPLE.map((name) => ({ title: `${name}.png` }));
+  const film = await plannedFilm(laid, { prompt: "雨天", target: 10 }, wired);
+  const [shot] = longformShots(laid.canvas, film);
+  return { ...laid, film, shot, frame: longfilmFrameNode(laid.canvas, film, 0)! };
+}
+
+test.each(PEOPLE)(
+  "whoever exchanges the photo of %s on a film's segment has it in its first frame, too, under that name",
+  async (name) => {
+    const laid = await filmOfTwo();
+    const { canvas, shot, frame, run, film, sent } = laid;
+    await run(film);
+    const { read, update } = agentOn(canvas);
+    const fresh = canvas.addNode("image", { title: "IMG_7", src: "kelvo-media://IMG_7", status: "ready" })!;
+    const list = read(shot.id);
+    const at = list.findIndex((id) => canvas.nodeById(id)!.src!.includes(name));
+    update(shot.id, { reference_node_ids: list.with(at, fresh.id) });
+    expect(read(shot.id)).toEqual(list.with(at, fresh.id));
+    const now = PEOPLE.map((one) => (one === name ? "IMG_7" : one));
+    expect(shown(canvas, frame).sort()).toEqual(now.toSorted());
+    expect(told(canvas, frame)).toContain(`「IMG_7」 是${name}。`);
+
+    await order(laid, frame.id);
+    await order(laid, shot.id);
+    const [drawn, clip] = sent.slice(-2) as any[];
+    for (const { refImages } of [drawn, clip])
+      expect(now.every((one) => refImages.some((src: string) => src.includes(one)))).toBe(true);
+    const number = clip.refImages.findIndex((src: string) => src.includes("IMG_7")) + 1;
+    expect(clip.prompt).toContain(`@图${number} 的主体形象参考（${name}）`);
+  },
+);
+
+test("an agent can read the photos of a copied film, though these show others by now than those of the first", async () => {
+  const { canvas, film, shot } = await filmOfTwo();
+  const photo = canvas.state.nodes.find(({ title }) => title === "阿梅.png")!;
+  photo.parentId = film.id;
+  const copies = copyGroup(canvas, film);
+  copies.get(photo.id)!.src = "kelvo-media://media/短发.png";
+  for (const { id } of [photo, copies.get(photo.id)!])
+    canvas.applyTool("canvas_graph_op", { action: "delete", node_id: id });
+  const { read } = agentOn(canvas);
+  const srcOf = (id: string) =>
+    (canvas.applyTool("canvas_get_node", { id, with_photos: true }) as any).data?.src.split("/").at(-1);
+  const photos = [shot, copies.get(shot.id)!].map(({ id }) => srcOf(read(id).at(-1)!));
+  expect(photos).toEqual(["阿梅.png", "短发.png"]);
+});
