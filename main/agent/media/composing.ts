@@ -123,15 +123,16 @@ async function planOfClips(args: Args, films: MediaNode[], hand: Hand): Promise<
   };
 }
 
-/** A film that was planned on the canvas is joined as its own button does it; nothing for other clips. */
-async function planOfFilm(
+/** A film that was planned on the canvas is joined as its own button does it. */
+async function planOf(
   args: Args,
   node_ids: string[],
+  films: MediaNode[],
   hand: Hand,
   signal?: AbortSignal,
-): Promise<Plan | undefined> {
+): Promise<Plan> {
   const { group_id, audio_node_id, keep_clip_audio } = args;
-  const ask = () => hand.call("canvas_join_film", { group_id, node_ids, audio_node_id });
+  const ask = () => hand.call("canvas_join_film", { group_id, node_ids, audio_node_id, keep_clip_audio });
   let answer = await ask();
   if (answer.data?.awaited) hand.tell("正在等旁白念好");
   for (let left = READING_WAIT; answer.data?.awaited && left > 0; left -= LOOK_AGAIN) {
@@ -141,11 +142,9 @@ async function planOfFilm(
   if (!answer.ok) throw new Error(answer.error);
   const { awaited, request: planned, clips, reading, notes, isWhole, ...card } = answer.data ?? {};
   if (awaited) throw new Error("旁白还在念，等它念好再拼");
-  if (!planned) return undefined;
+  if (!planned) return { ...(await planOfClips(args, films, hand)), notes: idsOf(notes) };
   const request = planned as StitchRequest;
-  // That they keep their sound is the usual value: beside a sound that is named, it is meant.
-  const isSaid = keep_clip_audio === false || (keep_clip_audio && audio_node_id);
-  const keepClipAudio = isSaid ? keep_clip_audio : request.keepClipAudio;
+  const keepClipAudio = keep_clip_audio ?? request.keepClipAudio;
   // Whoever wants it otherwise gets another film.
   const isAsPlanned =
     isWhole && keepClipAudio === request.keepClipAudio && !fadeOf(args) && !args.width && !args.height;
@@ -158,11 +157,11 @@ async function planOfFilm(
   };
 }
 
+/** Nothing when that is gone by now, as after a new plan. */
 async function landOnCard(hand: Hand, made: Made, card: Fields) {
   const answer = await hand.call("canvas_join_film", { ...card, film: made }, { timeoutMs: PLAN_MS });
-  if (!answer.ok) throw new Error(answer.error);
-  const { node_id, data } = answer;
-  return { ok: true, node_id, data: { node_id, ...data, ...told(made) } };
+  const { ok, node_id, data } = answer;
+  return ok ? { ok, node_id, data: { node_id, ...data, ...told(made) } } : undefined;
 }
 
 /** Films made of several, or out of another's movement. */
@@ -179,7 +178,7 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       const error = "没有找到可拼接的已就绪视频片段（请传 node_ids 列表或含视频子节点的 group_id）";
       return { ok: false, error };
     }
-    const plan = (await planOfFilm(args, ids, hand, signal)) ?? (await planOfClips(args, films, hand));
+    const plan = await planOf(args, ids, films, hand, signal);
     const { request, clips, sound, isSpeech, notes = [], card } = plan;
     const title = titled(args.title, "拼接成片");
     const made = await tools.stitchClips(
@@ -193,9 +192,9 @@ export function createComposingOps(tools: VideoTools, { splitAll }: VideoSplit) 
       },
       hand.work(`正在拼合 ${clips.length} 段视频`),
     );
-    const result = card
-      ? await landOnCard(hand, made, { ...card, title: titled(args.title, "") })
-      : await land(hand, "video", title, made, groupId || ids[0], [...clips, ...(sound ? [sound] : [])]);
+    const result =
+      (card && (await landOnCard(hand, made, { ...card, title: titled(args.title, "") }))) ??
+      (await land(hand, "video", title, made, groupId || ids[0], [...clips, ...(sound ? [sound] : [])]));
     const cut = isSpeech === undefined ? {} : cutOff(made, isSpeech);
     const note = [...notes, cut.note, fieldsOf(result.data).note].filter(Boolean).join("。");
     const facts = {

@@ -173,21 +173,20 @@ describe("films of the canvas", () => {
       notes: ["旧"],
       request,
     };
-    const join = (args: object, answers: object[] = [{ data: planned }]) => {
+    const card = { node_id: "card", data: { title: "成片" } };
+    const join = (args: object, answers: object[] = [{ data: planned }], landed: object = card) => {
       const film = {
         call: async (tool: string, given: any, options: any) => {
           const answer = await canvas.call(tool, given, options);
           if (tool !== "canvas_join_film") return answer;
-          return given.film
-            ? { ok: true, node_id: "card", data: { title: "成片" } }
-            : { ok: true, ...answers.shift() };
+          return { ok: true, ...(given.film ? landed : answers.shift()) };
         },
       };
       return run("stitchClips", { group_id: "g", ...args }, { canvas: film });
     };
 
     it("are joined as its button does it, on its card", async () => {
-      const result = await join({ transition: "cut", keep_clip_audio: true });
+      const result = await join({ transition: "cut" });
       expect(videoTools.stitchClips.mock.calls[0][0]).toMatchObject(request);
       expect(writes("canvas_join_film")[1]).toMatchObject({
         parts: "[a]",
@@ -206,6 +205,18 @@ describe("films of the canvas", () => {
       await join(wish);
       expect(videoTools.stitchClips.mock.calls[0][0]).toMatchObject({ ...request, ...sent });
       expect(writes()).toMatchObject([{ derivedFrom: "g", joinedFrom: ["a", "read"] }]);
+    });
+
+    it("stand on a card of their own when its film has gone meanwhile", async () => {
+      const result = await join({}, undefined, { ok: false, error: "编组已经不在" });
+      expect(writes()).toMatchObject([{ src: at("all.mp4"), joinedFrom: ["a", "read"] }]);
+      expect(result).toMatchObject({ ok: true, node_id: "n1" });
+    });
+
+    it("have their own sound alone when that is wanted, and that is told", async () => {
+      const result = await join({ keep_clip_audio: true }, [{ data: { notes: ["只有各段原声"] } }]);
+      expect(videoTools.stitchClips.mock.calls[0][0]).toMatchObject({ audioUrl: "", keepClipAudio: true });
+      expect(result.data).toMatchObject({ clipCount: 3, note: "只有各段原声" });
     });
 
     it("wait for its narration, and are not joined before it was bought", async () => {

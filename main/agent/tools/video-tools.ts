@@ -184,7 +184,10 @@ export const videoTools = [
         type: "string",
         desc: "铺在整片下面的音频或视频。合成或录下的旁白盖过原声，其他声音压在原声之下；只留它的声音时 keep_clip_audio 为 false。换掉已有的配音：node_ids 写配音之前的视频，否则两个声音会一起响",
       },
-      keep_clip_audio: { type: "boolean", desc: "保留各段原声，默认 true；规划好的长片不写，照它自己的声音" },
+      keep_clip_audio: {
+        type: "boolean",
+        desc: "保留各段原声，默认 true；规划好的长片不写，照它自己的声音，写了 true 又没有 audio_node_id，就没有旁白",
+      },
       transition: { desc: "cut 硬切（默认），fade 淡入淡出，或叠化的秒数" },
       width: { type: "number", min: 0, max: 3840, desc: "宽度，一般不用写" },
       height: { type: "number", min: 0, max: 3840, desc: "高度，一般不用写" },

@@ -130,7 +130,7 @@ async function agentsFilm(audioSource: "narration" | "segments" = "narration") {
 }
 
 test("whoever has an agent join a film gets what its button joins, on the same card", async () => {
-  const { canvas, group, shots, run, tools, join, settled } = await agentsFilm();
+  const { canvas, group, shots, run, tools, call, join, settled } = await agentsFilm();
   await run();
   const { data } = join({ group_id: group.id });
   await settled(stitchLongform(canvas, group));
@@ -145,6 +145,9 @@ test("whoever has an agent join a film gets what its button joins, on the same c
     src: film.mediaUrl,
     title: "成片 · 0:30",
   });
+  // Whoever was cut off before this was sent finds it as the agent's.
+  const { isAgents } = call("canvas_get_node", { id: group.longform.masterId, with_maker: true }).data;
+  expect(isAgents).toBe(true);
   const old = () =>
     longformGroupBarMarkup(canvas, canvas.nodeById(group.id) as LongNode).includes("成片是旧内容");
   expect(old()).toBe(false);
@@ -214,6 +217,19 @@ test.each<[string, (film: AgentsFilm) => object | undefined, object]>([
     ({ canvas }) => ({ audio_node_id: canvas.addNode("audio", { ...READ, imported: true })!.id }),
     {},
   ],
+  [
+    "of one segment with a sound that says nothing",
+    ({ canvas, shots }) => {
+      canvas.state.nodes = canvas.state.nodes.filter(
+        (node) =>
+          !shots()
+            .slice(1)
+            .includes(node as LongNode),
+      );
+      return { audio_node_id: canvas.addNode("audio", READ)!.id };
+    },
+    {},
+  ],
   ["with another clip", ({ canvas }) => ({ node_ids: [canvas.addNode("video", READ)!.id] }), {}],
   ["that was planned nowhere", ({ group }) => void delete group.longform.sourceId, {}],
 ])("what an agent joins of a film %s", async (_, wish, joined) => {
@@ -230,6 +246,19 @@ test.each<[string, (film: AgentsFilm) => object | undefined, object]>([
   expect({ audioUrl: request?.audioUrl, ...told }).toMatchObject(joined);
   expect(data === undefined).toBe(Object.keys(joined).length === 0);
 });
+
+test.each([
+  ["narration", { notes: [expect.stringContaining("只有各段原声")] }],
+  ["segments", expect.objectContaining({ isWhole: true })],
+] as const)(
+  "an agent that wants only the sound of the clips needs no reading: %s",
+  async (source, joined) => {
+    const { group, shots, join } = await agentsFilm(source);
+    for (const shot of shots())
+      Object.assign(shot, { src: `kelvo-media://media/${shot.id}`, status: "ready" });
+    expect(join({ group_id: group.id, keep_clip_audio: true }).data).toEqual(joined);
+  },
+);
 
 test("an agent that joins a film hears which of its words were changed since they were read", async () => {
   const { canvas, group, run, join } = await agentsFilm();

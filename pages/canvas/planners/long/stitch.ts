@@ -1,6 +1,7 @@
 import { shotsOfFilm } from "../../../../common/planning/joined-films";
 import { reviewBuild } from "../../../../common/planning/long/build-review";
 import { audioSourceOf, musicOf } from "../../../../common/planning/long/records";
+import { isVoice } from "../../../../common/records/node-view";
 import type { StitchFacts, StitchRequest, TrackLine } from "../../../../common/records/stitch";
 import { longformClock } from "../../../../common/seconds";
 import { asNumber, asText, type Fields, hundredths, listOf, reasonOf, sum } from "../../../../common/values";
@@ -8,7 +9,7 @@ import { dataOf } from "../../../answer";
 import type { Canvas } from "../../core/canvas";
 import { refuse, type ToolResult } from "../../core/operations";
 import type { CanvasNode } from "../../core/types";
-import { showResult } from "../../generation/landing";
+import { fileNameOf, showResult } from "../../generation/landing";
 import { asOneStep, groupWorkOf, holdGroup } from "../group-work";
 import { videoToolsOf } from "../plan/source";
 import { isShotReady, isShotRunning } from "../shot-runs";
@@ -61,8 +62,8 @@ interface Cut {
 }
 
 /** What another reading than the film's own says in each shot; nothing where it is another text. */
-const linesOfAnother = (canvas: Canvas, group: LongNode, { type, imported, prompt }: CanvasNode) =>
-  type === "audio" && !imported ? linesRead(canvas, group, {}, prompt) : undefined;
+const linesOfAnother = (canvas: Canvas, group: LongNode, track: CanvasNode) =>
+  isVoice(track) && track.prompt ? linesRead(canvas, group, {}, track.prompt) : undefined;
 
 /** Each line of a narration is heard in its own shot, also with other words; another text plays as it was read. */
 function trackLinesOf(canvas: Canvas, group: LongNode, cut: Cut): TrackLine[] | undefined {
@@ -316,16 +317,22 @@ function filmMeant(canvas: Canvas, { group_id, node_ids, audio_node_id }: Fields
 const howToRead = ({ title, prompt, audioVoiceId, audioVoiceDesc }: Partial<CanvasNode>) =>
   `用 generate_audio 念它，参数照抄：${JSON.stringify({ title, prompt, voiceId: audioVoiceId || undefined, voiceDesc: audioVoiceDesc || undefined })}，念好后再拼`;
 
+const ONLY_CLIPS = "只有各段原声；要这部长片自己的声音，就不写 keep_clip_audio";
+
 /** What an agent joins is joined in the main process. This answers what the film's own button would send, and buys nothing. */
 function planJoining(canvas: Canvas, args: Fields): ToolResult {
   const meant = filmMeant(canvas, args);
   if (!meant) return { ok: true };
   const { group, cut, reading, isWhole } = meant;
+  if (args.keep_clip_audio && !args.audio_node_id && audioSourceOf(group.longform) !== "segments")
+    return { ok: true, data: { notes: [ONLY_CLIPS] } };
   if (reading && isShotRunning(canvas, reading)) return { ok: true, data: { awaited: reading.id } };
   if (cut.another && !isShotReady(cut.another)) return { ok: true };
   const due = cut.another ? undefined : readingDue(canvas, group);
   if (due && narrationToBuy(canvas, group).length > 0)
-    return refuse(`还没有拼，也没有花费积分：旁白还没有念，或者台词改过了。先${howToRead(due)}`);
+    return refuse(
+      `还没有拼，也没有花费积分：旁白还没有念，或者台词改过了。先${howToRead(due)}。不要旁白就写 keep_clip_audio: true`,
+    );
   if (!cut.another) hearNarration(group, narratorOf(canvas, group));
   const { notes, ...joining } = joiningOf(canvas, group, cut);
   if (due) notes.push(`要换成卡上现在的旁白，就${howToRead(due)}一次`);
@@ -342,6 +349,7 @@ function bringFilm(canvas: Canvas, { group_id, film, parts, title }: Fields): To
   if (!isLongGroup(group)) return refuse("这部长片的编组已经不在画布上了");
   canvas.pushHistory();
   const { master, review } = landFilm(canvas, group, film as Stitched, asText(parts), asText(title));
+  master.agentFile = fileNameOf(master.src);
   canvas.followResult(master.id);
   const note = review.ok ? undefined : `复看：${review.summary}`;
   return { ok: true, node_id: master.id, data: { title: master.title, note } };
