@@ -122,7 +122,7 @@ const [WOMAN, GRANNY] = ["年轻女声", "温和的老奶奶"];
 test.each<[string, Partial<CanvasNode>, Partial<CanvasNode>, boolean]>([
   ["the same words in another voice", {}, { audioVoiceDesc: WOMAN }, true],
   ["the same words in a voice of its own", {}, { audioVoiceId: "cloned" }, true],
-  ["the same words once more", { audioVoiceDesc: GRANNY }, { audioVoiceDesc: GRANNY }, false],
+  ["the same words in the voice of its card", { audioVoiceDesc: GRANNY }, { audioVoiceDesc: GRANNY }, true],
   ["the same words in any voice", {}, {}, false],
   ["them under another title, to compare", {}, { audioVoiceDesc: WOMAN, title: "旁白 · 女声" }, false],
   [
@@ -135,7 +135,13 @@ test.each<[string, Partial<CanvasNode>, Partial<CanvasNode>, boolean]>([
     "a changed word in another",
     { audioVoiceDesc: GRANNY, prompt: CORRECTED },
     { audioVoiceDesc: WOMAN },
-    false,
+    true,
+  ],
+  [
+    "them in another voice, after one that has failed,",
+    { audioVoiceDesc: GRANNY, status: "error" },
+    { audioVoiceDesc: WOMAN },
+    true,
   ],
   ["its words in another voice, where its user speaks", { imported: true }, { audioVoiceDesc: WOMAN }, false],
 ])(

@@ -161,21 +161,20 @@ export function readingDue(canvas: Canvas, film: LongNode): Reading | undefined 
   return isDue ? card : undefined;
 }
 
-const VOICE = ["audioVoiceId", "audioVoiceDesc"] as const;
+const namesVoice = ({ audioVoiceId, audioVoiceDesc }: Partial<Reading>) =>
+  Boolean(audioVoiceId || audioVoiceDesc);
 
 /**
- * The narration that an agent has read out by its title: where its film waits for just these words, in the voice that was
- * chosen there, if any, or where these words are heard already, in another voice. Any other reading gets a card of its own.
+ * The narration that an agent has read out by its title and its words, in a voice that it names. Without one it is the film's
+ * only where these words are still to be read and no voice was chosen. Any other reading gets a card of its own.
  */
 export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
   function isMeant(film: LongNode): boolean {
     const due = readingDue(canvas, film);
     const card = longfilmNarrationNode(canvas, film);
-    const reading = due ?? card;
-    if (reading?.title !== order.title || reading?.prompt?.trim() !== order.prompt) return false;
-    if (due) return VOICE.every((voice) => !due[voice] || due[voice] === order[voice]);
-    const isHeard = card && !card.imported && isShotReady(card);
-    return Boolean(isHeard && VOICE.some((voice) => order[voice] && order[voice] !== card[voice]));
+    const reading = due ?? (card && !card.imported && isShotReady(card) ? card : undefined);
+    if (!reading || reading.title !== order.title || reading.prompt?.trim() !== order.prompt) return false;
+    return namesVoice(order) || (due !== undefined && !namesVoice(due));
   }
   const [film, ...others] = canvas.state.nodes.filter(isLongGroup).filter(isMeant);
   if (!film || others.length > 0) return undefined;
