@@ -119,6 +119,27 @@ test("another text that its user has read out stays when a part is deleted, unti
 });
 
 const [WOMAN, GRANNY] = ["年轻女声", "温和的老奶奶"];
+
+/** The same film, with an agent. */
+async function readByAgent(own: Partial<CanvasNode>) {
+  const { card, canvas } = await readOut([DAWN, BREAD, DOOR, CAT].join("\n"));
+  Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
+  installNodeTools(canvas);
+  Object.assign(card, own);
+  return { card, call: (tool: string, args: object) => canvas.applyTool(tool, { ...args }) as ToolResult };
+}
+
+test.each<Partial<CanvasNode>>([{ audioVoiceDesc: GRANNY }, { audioVoiceId: "cloned" }])(
+  "an agent that corrects a narration finds on its card in which voice it is read: %j",
+  async (voice) => {
+    const { card, call } = await readByAgent({ ...voice, prompt: CORRECTED });
+    const { title, prompt, voiceId, voiceDesc } = call("canvas_get_node", { id: card.id }).data!;
+    const order = { title, prompt, audioVoiceId: voiceId, audioVoiceDesc: voiceDesc, status: "queued" };
+    expect(call("canvas_write_node", { kind: "audio", ...order }).node_id).toBe(card.id);
+    expect(card).toMatchObject(voice);
+  },
+);
+
 test.each<[string, Partial<CanvasNode>, Partial<CanvasNode>, boolean]>([
   ["the same words in another voice", {}, { audioVoiceDesc: WOMAN }, true],
   ["the same words in a voice of its own", {}, { audioVoiceId: "cloned" }, true],
@@ -147,13 +168,10 @@ test.each<[string, Partial<CanvasNode>, Partial<CanvasNode>, boolean]>([
 ])(
   "an agent that has %s read out has changed the film's narration, or not",
   async (_, own, order, isFilms) => {
-    const { card, canvas } = await readOut([DAWN, BREAD, DOOR, CAT].join("\n"));
-    Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
-    installNodeTools(canvas);
-    Object.assign(card, own);
+    const { card, call } = await readByAgent(own);
     const { title, prompt, src } = card;
     const args = { kind: "audio", title, prompt, status: "queued", ...order };
-    const { node_id } = canvas.applyTool("canvas_write_node", args) as ToolResult;
+    const { node_id } = call("canvas_write_node", args);
     expect(node_id === card.id).toBe(isFilms);
     expect(card).toMatchObject({ src, ...(isFilms ? order : own) });
   },
