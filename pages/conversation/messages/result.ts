@@ -3,7 +3,7 @@ import type { AssistantEntry, ChatEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
 const ANSWERED = "已回复";
-/** Whatever else they do, the node that they answer is new, unless an earlier run has left it there. */
+/** Whatever else they do, the node that they answer is new, unless they say otherwise or an earlier run has left it there. */
 const ADDS =
   /^(?:canvas_write_(?:node|table)|canvas_create_panorama|generate_(?:image|video|audio)|(?:folder|browser)_import_to_canvas|browser_screenshot|image_(?:ai_tool|local_edit|live_photo)|stitch_image_grid|resolve_video_link|media_mux_ref_audio|video_(?:edit_local|extract_(?:frame|audio|voices)|stitch_clips|white_model|split_storyboard))$/;
 
@@ -24,12 +24,12 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
     if (!entry.kind) break;
     if (entry.kind !== "tool" || entry.status !== "done") continue;
     // Several pictures come from one call.
-    const { node_ids, createdIds, deletedIds } = fieldsOf(entry.data);
+    const { node_ids, createdIds, deletedIds, reused } = fieldsOf(entry.data);
     for (const id of listOf(createdIds)) added.add(String(id));
     for (const id of listOf(deletedIds)) deleted.add(id);
     if (!entry.node_id) continue;
     const made = Array.isArray(node_ids) ? node_ids : [entry.node_id];
-    if (ADDS.test(entry.tool)) for (const id of made) (earlier.has(id) ? updated : added).add(id);
+    if (ADDS.test(entry.tool)) for (const id of made) (reused || earlier.has(id) ? updated : added).add(id);
     if (CHANGES.includes(entry.tool)) updated.add(entry.node_id);
   }
   const changed = [...updated].filter((id) => !added.has(id) && !deleted.has(id)).length;

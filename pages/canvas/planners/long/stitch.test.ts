@@ -140,7 +140,10 @@ test("whoever has an agent join a film gets what its button joins, on the same c
 
   const { group_id, parts } = data;
   const film = { ...made("agent.mp4").data, durationSec: 30, shotDurations: [10, 10, 10], segments: 3 };
-  expect(join({ group_id, parts, film }).node_id).toBe(group.longform.masterId);
+  expect(join({ group_id, parts, film })).toMatchObject({
+    node_id: group.longform.masterId,
+    data: { reused: true },
+  });
   expect(canvas.nodeById(group.longform.masterId)).toMatchObject({
     src: film.mediaUrl,
     title: "成片 · 0:30",

@@ -347,12 +347,13 @@ function planJoining(canvas: Canvas, args: Fields): ToolResult {
 function bringFilm(canvas: Canvas, { group_id, film, parts, title }: Fields): ToolResult {
   const group = canvas.nodeById(asText(group_id));
   if (!isLongGroup(group)) return refuse("这部长片的编组已经不在画布上了");
+  const reused = Boolean(longformMasterOf(canvas, group));
   canvas.pushHistory();
   const { master, review } = landFilm(canvas, group, film as Stitched, asText(parts), asText(title));
   master.agentFile = fileNameOf(master.src);
   canvas.followResult(master.id);
   const note = review.ok ? undefined : `复看：${review.summary}`;
-  return { ok: true, node_id: master.id, data: { title: master.title, note } };
+  return { ok: true, node_id: master.id, data: { title: master.title, reused, note } };
 }
 
 export const installJoining = (canvas: Canvas) =>
