@@ -5,7 +5,7 @@ import { edit } from "../laying";
 import { longformGroupBarMarkup } from "./bar";
 import { retimeShot } from "./count";
 import { type LongNode, longfilmNarrationNode } from "./group";
-import { laidFilm, made, order, speaks } from "./long.fixture";
+import { copyGroup, laidFilm, made, order, speaks } from "./long.fixture";
 import { stitchLongform } from "./stitch";
 
 test("whoever has put a clip into a film's frame hears that it is not joined; a source and a joined film are none", async () => {
@@ -179,6 +179,21 @@ test("an agent that joins a film whose narration is still to be read hears how, 
   await run();
   await settled(stitchLongform(canvas, group));
   expect(sent).toEqual([]);
+});
+
+test("an agent that joins a film and its copy has the narration read once for each", async () => {
+  const { canvas, group, shots, call, join } = await agentsFilm();
+  for (const shot of shots()) Object.assign(shot, { src: `kelvo-media://media/${shot.id}`, status: "ready" });
+  const films = [copyGroup(canvas, group).get(group.id)!.id, group.id];
+  const read = films.map(() => {
+    const { error } = films.map((group_id) => join({ group_id })).find(({ ok }) => !ok);
+    const { title, prompt } = JSON.parse(/\{.*\}/s.exec(error)![0]);
+    const { node_id: id } = call("canvas_write_node", { kind: "audio", status: "queued", title, prompt });
+    call("canvas_patch_node", { id, status: "ready", src: "kelvo-media://media/read.mp3" });
+    return canvas.nodeById(id)!.parentId!;
+  });
+  expect(read.toSorted()).toEqual(films.toSorted());
+  expect(films.map((group_id) => join({ group_id }).ok)).toEqual([true, true]);
 });
 
 type AgentsFilm = Awaited<ReturnType<typeof agentsFilm>>;

@@ -176,8 +176,10 @@ export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
     if (!reading || reading.title !== order.title || reading.prompt?.trim() !== order.prompt) return false;
     return namesVoice(order) || (due !== undefined && !namesVoice(due));
   }
-  const [film, ...others] = canvas.state.nodes.filter(isLongGroup).filter(isMeant);
-  if (!film || others.length > 0) return undefined;
+  const meant = canvas.state.nodes.filter(isLongGroup).filter(isMeant);
+  // Of a film and its copy, one that waits for it has it: it would be paid for again and again.
+  const film = meant.length > 1 ? meant.find((one) => readingDue(canvas, one)) : meant[0];
+  if (!film) return undefined;
   const card = longfilmNarrationNode(canvas, film);
   const [toBuy = card] = narrationToBuy(canvas, film);
   if (toBuy === card) return card;
