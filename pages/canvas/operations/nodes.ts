@@ -4,7 +4,7 @@ import { statesOf } from "../../../common/planning/long/voice-roles";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { isRunning } from "../../../common/records/node-status";
 import type { NodeQuestion } from "../../../common/records/node-view";
-import { type Fields, listOf } from "../../../common/values";
+import { asText, type Fields, listOf } from "../../../common/values";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -54,6 +54,8 @@ const ORDER = [
   "videoTier",
   "videoSubjectToReplace",
 ] satisfies (keyof CanvasNode)[];
+
+type Table = Required<Pick<CanvasNode, "columns" | "rows">>;
 
 /** What can be made without a hand on the canvas. */
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
@@ -223,6 +225,30 @@ export function installNodeTools(canvas: Canvas) {
     if (!film.ratioNamed) for (const id of linked) canvas.matchPortrait(canvas.nodeById(id), film);
   }
 
+  /** A picture that is drawn anew lands on the old one's card. `card`: that of a long film. */
+  function renew(existing: CanvasNode, card: CanvasNode | undefined, fields: Partial<CanvasNode>) {
+    if (card) {
+      // The film says what its cards say from when they are ordered.
+      setFields(card, { status: "queued", prompt: fields.prompt ?? card.prompt });
+      canvas.hooks.changed.run(state);
+    }
+    if (isRunning(fields)) beginRun(existing, fields);
+    // An earlier run that has failed was sent with something else.
+    const origin = card && madeFrom(canvas, { ...card, sentWith: undefined });
+    const imported = (fields.src && !fields.prompt) || undefined;
+    const status = fields.src ? "ready" : "empty";
+    canvas.putMedium(existing, { status, ...origin, ...(imported && { imported }) }, fields);
+  }
+
+  /** A new version is made from what it was ordered with, and not from what the old one was. */
+  function feedAnew(node: CanvasNode, card: CanvasNode | undefined, sources: unknown[]): string[] {
+    if (!card) node.references = node.references.filter((one) => isOwnPhoto(one) && sources.includes(one.id));
+    const linked = attachReferenceEdges(canvas, node, sources, !card);
+    // A film's card also keeps what the film has given to it.
+    if (card) countFirst(canvas, node, sources);
+    return linked;
+  }
+
   function write(args: Fields, { createOnly }: ToolOptions): ToolResult {
     const kind = String(args.kind ?? "").trim();
     if (!canvas.kinds.has(kind) || !canvas.kinds.get(kind).byAgents)
@@ -241,22 +267,7 @@ export function installNodeTools(canvas: Canvas) {
     const card = isDrawn ? filmCard(fields.title, args.reference_node_ids) : undefined;
     const existing = card ?? (isPicture ? olderVersion(fields, args) : undefined);
     canvas.pushHistory();
-    if (card) {
-      // The film says what its cards say from when they are ordered.
-      setFields(card, { status: "queued", prompt: fields.prompt ?? card.prompt });
-      canvas.hooks.changed.run(state);
-    }
-    if (existing) {
-      if (isRunning(fields)) beginRun(existing, fields);
-      const status = fields.src ? "ready" : "empty";
-      const isImported = fields.src && !fields.prompt;
-      // An earlier run that has failed was sent with something else.
-      const origin = {
-        ...(card && madeFrom(canvas, { ...card, sentWith: undefined })),
-        ...(isImported && { imported: true }),
-      };
-      canvas.putMedium(existing, { status, ...origin }, fields);
-    }
+    if (existing) renew(existing, card, fields);
     const references = videoReferences(args.refVideos);
     const node = existing ?? place(kind, args, { ...fields, references });
     if (!existing && isRunning(node)) node.taskId = newRun().taskId;
@@ -264,13 +275,8 @@ export function installNodeTools(canvas: Canvas) {
     if (!node.src && isMedia(kind)) canvas.ensureGeneration(node);
     followRun(node);
     const sources = listOf(args.reference_node_ids);
-    // A new version is made from what it was ordered with, and not from what the old one was.
-    const isAnew = !!existing && sources.length > 0 && !sources.includes(node.id);
-    if (isAnew && !card)
-      node.references = node.references.filter((one) => isOwnPhoto(one) && sources.includes(one.id));
-    const linked = attachReferenceEdges(canvas, node, sources, isAnew && !card);
-    // A film's card also keeps what the film has given to it.
-    if (isAnew && card) countFirst(canvas, node, sources);
+    const isAnew = existing && sources.length > 0 && !sources.includes(node.id);
+    const linked = isAnew ? feedAnew(node, card, sources) : attachReferenceEdges(canvas, node, sources);
     if (args.voice_of) noteCutVoice(canvas, node, find(sources[0]), `${args.voice_of}`);
     if (node.type === "video") node.ratioNamed ??= false;
     if (args.writer) noteWritten(canvas, node, args.writer as Writer, true);
@@ -307,86 +313,88 @@ export function installNodeTools(canvas: Canvas) {
     };
   }
 
-  function update(args: Fields): ToolResult {
-    const node = find(args.id);
-    if (!node) return missing(canvas, args.id);
+  /** The text or the table that an agent writes on a card, or why it cannot. */
+  function bodyFor(node: CanvasNode, args: Fields): { content?: unknown; table?: Table; error?: string } {
     const { prompt, columns, rows } = args;
     // Whoever rewrites a text seldom minds under which word it is kept.
     const content = args.content ?? (node.type === "text" ? prompt : undefined);
     if (content !== undefined && node.type !== "text")
-      return refuse("只有文本节点能改正文，其他节点请改 prompt");
-    if ((columns || rows) && node.type !== "table") return refuse("只有表格节点能改列和行");
-    const table =
-      columns || rows
-        ? normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns))
-        : undefined;
-    if (table && !table.ok) return refuse(table.error);
-    const seen = seenIn(args.seen);
-    const isOutdated = Boolean(seen.words) && !wordsOf(canvas, node).includes(seen.words);
-    // It would be written back as it was before.
-    if (isOutdated && (table || content !== undefined || prompt !== undefined)) return refuse(OUTDATED);
-    const isLineElsewhere = prompt ? changedLineOf(canvas, node, String(prompt)) : "";
-    if (isLineElsewhere) return refuse(isLineElsewhere);
-    const { reference_node_ids, append_reference_node_ids } = args;
-    const replaces = Array.isArray(reference_node_ids);
-    const photos = args.with_photos ? seen.photos : [];
-    const whyNot =
-      replaces &&
-      whyIncomplete(canvas, node, reference_node_ids, {
-        seen: photos,
-        prompt: prompt ? String(prompt) : undefined,
-      });
-    if (whyNot) return refuse(whyNot);
-    const rowsBefore = listOf(node.rows).length;
-    canvas.pushHistory();
-    const isUsers = isReworded(node);
+      return { error: "只有文本节点能改正文，其他节点请改 prompt" };
+    if (!columns && !rows) return { content };
+    if (node.type !== "table") return { error: "只有表格节点能改列和行" };
+    const table = normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns));
+    return table.ok ? { table: { columns: table.columns, rows: table.rows } } : table;
+  }
+
+  function writeBody(node: CanvasNode, args: Fields, { content, table }: ReturnType<typeof bodyFor>) {
     const grows = (table || content !== undefined) && !node.parentId && hasSizeOfWords(node);
-    const before = node.prompt;
     const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
     setFields(node, nodeFieldsOf(node.type, { ...written, content }));
-    const writer = args.writer as Writer | undefined;
-    const noteChanged = table && writer && noteChange(canvas, node, writer);
-    if (table) setFields(node, { columns: table.columns, rows: table.rows });
-    noteChanged?.();
+    if (table) {
+      const noteChanged = args.writer ? noteChange(canvas, node, args.writer as Writer) : undefined;
+      setFields(node, table);
+      noteChanged?.();
+      // Only what differs from it is the user's.
+      if (node.baseline) node.baseline = clonePlain(table);
+    }
     if (grows) growWithWords(node);
-    // Only what differs from it is the user's.
-    if (table && node.baseline) node.baseline = clonePlain({ columns: table.columns, rows: table.rows });
-    const film = canvas.nodeById(node.parentId);
-    const voices = replaces && isLongShot(node) && isLongGroup(film) ? filmVoicesOn(canvas, film, node) : [];
-    if (prompt && isLongShot(node) && isLongGroup(film)) takeOffAdded(canvas, film, node, before ?? "");
-    const changed = {
-      seen: photos,
-      staying: voices,
-      before: prompt === undefined ? undefined : (before ?? ""),
-    };
-    const linked = replaces
-      ? replaceSources(canvas, node, [...reference_node_ids, ...listOf(append_reference_node_ids)], changed)
-      : attachReferenceEdges(canvas, node, append_reference_node_ids);
+  }
+
+  /** All that feeds it, once its words are written. `before`: the old ones; `seen`: the photos that its writer knows. */
+  function rewire(node: CanvasNode, args: Fields, before: string, seen: string[]) {
+    const { prompt, reference_node_ids: list, append_reference_node_ids: more } = args;
+    const group = canvas.nodeById(node.parentId);
+    const film = isLongShot(node) && isLongGroup(group) ? { group, shot: node } : undefined;
+    // A list says nothing about the voices that the film has given to it: they stay.
+    const voices = Array.isArray(list) && film ? filmVoicesOn(canvas, film.group, film.shot) : [];
+    if (prompt && film) takeOffAdded(canvas, film.group, film.shot, before);
+    const linked = Array.isArray(list)
+      ? replaceSources(canvas, node, [...list, ...listOf(more)], {
+          seen,
+          staying: voices,
+          before: prompt === undefined ? undefined : before,
+        })
+      : attachReferenceEdges(canvas, node, more);
     // A part of a longer film keeps the frame of the others; of an older one nobody knows whether it was asked for.
     const mayBeNamed = node.agentPrompt !== undefined && node.ratioNamed === undefined;
     if (!node.parentId && !mayBeNamed) takeShape(node, linked);
-    if (prompt && node.prompt && !replaces) node.prompt = namePictures(canvas, node, node.prompt, before);
+    if (prompt && node.prompt && !list) node.prompt = namePictures(canvas, node, node.prompt, before);
     if (args.storyboard) bringVoices(canvas, node);
-    // The voices that the film has given to it stay.
-    if (
-      isLongShot(node) &&
-      isLongGroup(film) &&
-      (voices.length > 0 || (prompt && node.longform.voices?.length))
-    )
-      keepFilmVoices(canvas, film, node, voices);
+    if (film && (voices.length > 0 || (prompt && film.shot.longform.voices?.length)))
+      keepFilmVoices(canvas, film.group, film.shot, voices);
+  }
+
+  function update(args: Fields): ToolResult {
+    const node = find(args.id);
+    if (!node) return missing(canvas, args.id);
+    const body = bodyFor(node, args);
+    if (body.error) return refuse(body.error);
+    const { prompt, reference_node_ids: list, writer } = args;
+    const { words, photos } = seenIn(args.seen);
+    const seen = args.with_photos ? photos : [];
+    const isOutdated = Boolean(words) && !wordsOf(canvas, node).includes(words);
+    const isWritten = body.table || body.content !== undefined || prompt !== undefined;
+    const whyNot =
+      // It would be written back as it was before.
+      (isOutdated && isWritten && OUTDATED) ||
+      (prompt ? changedLineOf(canvas, node, String(prompt)) : "") ||
+      (Array.isArray(list) && whyIncomplete(canvas, node, list, seen, asText(prompt)));
+    if (whyNot) return refuse(whyNot);
+    const [isUsers, before, rowsBefore] = [isReworded(node), node.prompt ?? "", listOf(node.rows).length];
+    canvas.pushHistory();
+    writeBody(node, args, body);
+    rewire(node, args, before, seen);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
-    if (prompt && writer) noteWritten(canvas, node, writer);
-    const size = table && { rows_before: rowsBefore, rows: table.rows.length };
-    // Whoever only gives it another name has not read it again.
-    const known = isOutdated ? {} : withState(canvas, node, args);
+    if (prompt && writer) noteWritten(canvas, node, writer as Writer);
     return {
       ok: true,
       node_id: node.id,
       data: {
         node_id: node.id,
         references: feedingOf(canvas, node).length,
-        ...size,
-        ...known,
+        ...(body.table && { rows_before: rowsBefore, rows: body.table.rows.length }),
+        // Whoever only gives it another name has not read it again.
+        ...(!isOutdated && withState(canvas, node, args)),
       },
     };
   }
@@ -396,6 +404,21 @@ export function installNodeTools(canvas: Canvas) {
     if (!isLongShot(node) || !seconds || lengthLockOf(canvas, node)) return;
     if (node.src || isRunning(node)) node.longform = { ...node.longform, nextSpan: seconds };
     else retimeShot(canvas, node, seconds);
+  }
+
+  /** Its card tells what it was ordered with. */
+  function takeOrder(node: CanvasNode, order: Partial<CanvasNode>) {
+    const isUsers = isReworded(node);
+    if (order.prompt) order.prompt = namePictures(canvas, node, order.prompt);
+    canvas.ensureGeneration(setFields(node, order));
+    keepUnnamed(node);
+    if (order.prompt && !isUsers) noteWords(node);
+  }
+
+  function resize(node: CanvasNode, width: number, height: number) {
+    if (!(width > 0 && height > 0)) return;
+    if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, width, height);
+    else setFields(node, { width, height });
   }
 
   /** News of a run is no step to undo; its beginning is one. */
@@ -411,23 +434,13 @@ export function installNodeTools(canvas: Canvas) {
     const isOrdered = Object.keys(order).length > 0;
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews || isOrdered) canvas.pushHistory();
-    if (isOrdered) {
-      const isUsers = isReworded(node);
-      if (order.prompt) order.prompt = namePictures(canvas, node, order.prompt);
-      canvas.ensureGeneration(setFields(node, order));
-      keepUnnamed(node);
-      if (order.prompt && !isUsers) noteWords(node);
-    }
+    if (isOrdered) takeOrder(node, order);
     if (isRunning(fields) && (isOrdered || !isRunning(node))) beginRun(node, fields);
     retime(node, order.videoSeconds ?? fields.videoSeconds ?? 0);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
     else if (node.src !== (fields.src ?? before)) canvas.putMedium(node, fields);
     else setFields(node, fields);
-    if (Number(args.width) > 0 && Number(args.height) > 0) {
-      const size = { width: Number(args.width), height: Number(args.height) };
-      if (isMedia(node.type)) canvas.setMediaNodeDisplaySize(node, size.width, size.height);
-      else setFields(node, size);
-    }
+    resize(node, Number(args.width), Number(args.height));
     if (fields.remoteTaskId && fields.remoteTaskId !== taskBefore) canvas.hooks.taskTaken.run(node);
     // An outside agent's task, which this page cannot ask for: the main process reports its end.
     followRun(node, args.follow === false ? LATEST_TASK_MS : undefined);

@@ -1707,9 +1707,18 @@ test("a numbered picture that is drawn from another photo is made again from tha
       reference_node_ids: ids(...people(photo)),
     });
   const card = draw("旧照");
+  card.references.push(added("店"));
   expect(draw("新照")).toBe(card);
   expect(canvas.referenceImagesFor(card).map(({ src }) => src)).toEqual(["新照.png"]);
   expect(canvas.promptTextForModel(card)).toBe("照 @图1 画");
+});
+
+test("a picture that is only brought in does not take the place of a film's card that is called so", () => {
+  const title = "主角定妆";
+  const card = canvas.addNode("image", { title, src: "lead.png", longfilmAnchor: { groupId: "film" } })!;
+  const bring = (fields: object) => image(title, { src: "photo.png", status: "ready", ...fields });
+  expect([bring({ imported: true }) === card, card.src]).toEqual([false, "lead.png"]);
+  expect([bring({ prompt: "短发" }) === card, card.src]).toEqual([true, "photo.png"]);
 });
 
 test("a film's lead whom an agent draws from another photo is made again from that one first", () => {

@@ -74,11 +74,10 @@ function inSlots(node: CanvasNode, sources: Source[]): Source[] {
 export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
   const { state, nodeById } = canvas;
   const held = node.plevikShot ? [] : (node.references ?? []).filter((one) => goesWith(node, one));
-  const isSent = (id: string) => canvas.referenceImagesFor(node).some((picture) => picture.id === id);
   const wired = state.edges.flatMap(({ from, to }) => (String(to) === node.id && nodeById(from)) || []);
   const lying = held.flatMap((one) => {
     const photo = { id: one.id, type: "image" as const, photo: one.name || "参考图" };
-    return cardBehind(canvas, one) ?? (isOwnPhoto(one) && !one.viaPrompt && isSent(one.id) ? photo : []);
+    return cardBehind(canvas, one) ?? (isOwnPhoto(one) && !one.viaPrompt && one.src ? photo : []);
   });
   const sources = new Map([...wired, ...lying].map((one) => [one.id, sourceOf(one, held)]));
   return inSlots(node, [...sources.values()]);
@@ -210,11 +209,11 @@ const namedOn = (node: CanvasNode) =>
 
 /** What a list changes. A photo that was added since its writer has `seen` the card is not left out. */
 function compared(canvas: Canvas, node: CanvasNode, ids: unknown[], seen: string[]) {
-  const [before, after] = [feedingOf(canvas, node), listed(canvas, node, ids)];
+  const [had, has] = [feedingOf(canvas, node), listed(canvas, node, ids)];
   const isIn = (all: Source[]) => (source: Source) => all.some(({ id }) => id === source.id);
   const isSeen = ({ id, photo }: Source) => photo === undefined || seen.includes(id);
-  const gone = before.filter((one) => !isIn(after)(one) && isSeen(one));
-  return { before, after, gone, fresh: after.filter((one) => !isIn(before)(one)) };
+  const gone = had.filter((one) => !isIn(has)(one) && isSeen(one));
+  return { had, has, gone, fresh: has.filter((one) => !isIn(had)(one)) };
 }
 
 /**
@@ -225,7 +224,8 @@ export function whyIncomplete(
   canvas: Canvas,
   node: CanvasNode,
   ids: unknown[],
-  { seen, prompt }: { seen: string[]; prompt?: string },
+  seen: string[],
+  prompt: string,
 ): string {
   const { gone, fresh } = compared(canvas, node, ids, seen);
   const named = prompt ? promptMarkers(prompt).map(({ refId }) => refId) : namedOn(node);
@@ -270,6 +270,12 @@ function renamePictures(node: CanvasNode, heirs: ReadonlyMap<string, string | un
   node.longform = JSON.parse(JSON.stringify(node.longform), told);
 }
 
+/** What is left on a card without these, and with what its words keep there. */
+const without = (canvas: Canvas, node: CanvasNode, gone: Source[], isKept: (one: Reference) => unknown) =>
+  node.references.filter(
+    (one) => isKept(one) || !gone.some(({ id }) => id === (cardBehind(canvas, one) ?? one).id),
+  );
+
 /**
  * A node is fed by these from now on: what is left out is taken off, and what is new takes its place in the words. `before`: the
  * old prompt, where there is a new one. `staying`: of these the list says nothing.
@@ -280,34 +286,25 @@ export function replaceSources(
   ids: unknown[],
   { seen, staying, before }: { seen: string[]; staying: string[]; before?: string },
 ): string[] {
-  const change = compared(canvas, node, [...ids, ...staying], seen);
-  const [cards, photos] = [true, false].map((is) =>
-    change.gone.filter(({ photo }) => (photo === undefined) === is),
-  );
+  const { had, has, gone, fresh } = compared(canvas, node, [...ids, ...staying], seen);
+  const cards = gone.filter(({ photo }) => photo === undefined);
   const isReworded = before !== undefined;
-  // A model that takes its pictures for the first and the last frame: when they change places, so they do in the words.
-  const isTurned =
-    !isReworded &&
-    !isPlanned(node) &&
-    change.gone.length + change.fresh.length === 0 &&
-    videoCapsOf(node.modelId)?.imageRoleHint;
-  const heirs = isTurned
-    ? heirsOf(canvas, node, change.before, change.after)
-    : // New words mean the photos that they name.
-      heirsOf(canvas, node, isReworded ? cards : change.gone, change.fresh);
+  // Models that take their pictures for the first and the last frame: when these change places, so they do in the words.
+  const isTurned = gone.length + fresh.length === 0 && videoCapsOf(node.modelId)?.imageRoleHint;
+  const heirs =
+    isTurned && !isReworded && !isPlanned(node)
+      ? heirsOf(canvas, node, had, has)
+      : // New words mean the photos that they name.
+        heirsOf(canvas, node, isReworded ? cards : gone, fresh);
   renamePictures(node, heirs);
   // Its film would give it the lead's picture again.
   if (isLongShot(node) && cards.some(({ id }) => canvas.nodeById(id)?.longfilmAnchor))
     node.longform.usesAnchor = false;
-  const leave = (gone: Source[], stays: (one: Reference) => boolean | undefined) => {
-    const named = namedOn(node);
-    const isGone = (one: Reference) => gone.some(({ id }) => id === (cardBehind(canvas, one) ?? one).id);
-    node.references = node.references.filter((one) => !isGone(one) || (stays(one) && named.includes(one.id)));
-  };
-  leave(cards, ({ viaPrompt }) => viaPrompt);
+  const isNamed = ({ id }: Reference) => namedOn(node).includes(id);
+  node.references = without(canvas, node, cards, (one) => one.viaPrompt && isNamed(one));
   const linked = attachReferenceEdges(canvas, node, ids, true);
   if (isReworded) node.prompt = namePictures(canvas, node, node.prompt ?? "", before);
-  leave(photos, () => true);
+  node.references = without(canvas, node, gone, isNamed);
   const left = feedingOf(canvas, node).flatMap(({ pictures }) => pictures);
   followPhotos(canvas, node, new Map([...heirs].filter(([id]) => !left.includes(id))));
   return linked;
@@ -315,14 +312,13 @@ export function replaceSources(
 
 /** Takes off what only lies on a card; whom its words name with an @ stays with them. */
 export function takeOff(canvas: Canvas, node: CanvasNode, id: string): boolean {
-  const source = feedingOf(canvas, node).find(isCalled(id));
-  const left = node.references.filter(
-    (one) => one.viaPrompt || (cardBehind(canvas, one) ?? one).id !== source?.id,
-  );
-  if (!source || left.length === node.references.length) return false;
+  const gone = feedingOf(canvas, node).filter(isCalled(id));
+  const left = without(canvas, node, gone, ({ viaPrompt }) => viaPrompt);
+  if (left.length === node.references.length) return false;
   canvas.pushHistory();
   node.references = left;
-  followPhotos(canvas, node, new Map(source.pictures.map((picture) => [picture, undefined])));
+  const pictures = gone.flatMap((one) => one.pictures);
+  followPhotos(canvas, node, new Map(pictures.map((picture) => [picture, undefined])));
   return true;
 }
 
