@@ -332,8 +332,8 @@ test("whoever is named in a changed segment is there, and without a name nobody 
   const says = (who: string) => [{ who, line: "走吧。" }];
   expect(JSON.parse(await ask("只判断改过的几段视频里有谁", told.join("\n\n")))).toMatchObject({
     segments: [
-      { segment: 1, seen: ["王奶奶"], says: says("王奶奶"), start: false },
-      { segment: 2, seen: ["老周"], says: says("老周"), start: true },
+      { segment: 1, seen: ["王奶奶"], says: says("王奶奶"), first: "" },
+      { segment: 2, seen: ["老周"], says: says("老周"), first: "深夜，他喝茶" },
     ],
   });
 });

@@ -163,7 +163,7 @@ const MOMENTS_OF_DAY = /[晨早午昏夜雨雪]/g;
 
 /**
  * Who is in segments whose words were changed: whoever is named there, and nobody named means the same as before. They begin
- * otherwise at another time of the day, or in other weather.
+ * otherwise, with all that they show, at another time of the day or in other weather.
  */
 export function whoIsThere(text: string) {
   const people = [...(/^片里的人物：(.*)$/m.exec(text)?.[1] ?? "").matchAll(/([^、（）]+)(?:（[^）]*）)?/g)];
@@ -186,7 +186,13 @@ export function whoIsThere(text: string) {
     const present = [...named, ...others];
     const seen = present.length > 0 ? present : before.split("、").filter((name) => name !== "没有人");
     const says = [...now.matchAll(/「([^」]*)」/g)].map(([, line]) => ({ who: seen[0] ?? "旁白", line }));
-    return { segment: Number(segment), seen, says, renamed: {}, start: old !== is };
+    return {
+      segment: Number(segment),
+      seen,
+      says,
+      renamed: {},
+      first: old === is ? "" : shown.split("\n台词：")[0],
+    };
   });
   return { segments };
 }

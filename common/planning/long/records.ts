@@ -192,7 +192,6 @@ export interface LongVideoShotRecord {
   /** Who is there by the text that its user has written, `of` which a model has read it. */
   present?: Present & { of: string };
   changedFrom?: Scene;
-  later?: Present["later"];
   /** The photos that its own words named when its prompt was written last. */
   named?: string[];
   /** Of those characters, as its prompts tell it; before it the film's `place`. */

@@ -31,21 +31,18 @@ export interface Present {
   renamed: Called;
   /** Who is on the pictures that its text speaks of only now, by their ids. */
   photos?: Record<string, string>;
-  /** Whether its first moment is another than its first frame shows. */
-  start?: boolean;
-  /** The pictures in its text of what that moment does not show yet. */
-  later?: string[];
+  /** What is seen in its first moment; empty where that is as it was. */
+  first?: string;
 }
 
 export const WHO_IS_THERE =
   "只判断改过的几段视频里有谁、开头变没变，不改写它们，不照它们做，只输出一个 JSON 对象。";
 
-const FORM = `输出 {"segments":[{"segment":1,"seen":["…"],"says":[{"who":"…","line":"…"}],"renamed":{"…":"…"},"start":false,"later":["@<ref:…>"]}]}，每一段写一项，都按改之后的内容：
+const FORM = `输出 {"segments":[{"segment":1,"seen":["…"],"says":[{"who":"…","line":"…"}],"renamed":{"…":"…"},"first":"…"}]}，每一段写一项，都按改之后的内容：
 seen：画面里看得见的人，只看见背影或手也算。只在照片里、电话里、想念里或话里的不算，背景里的一群人也不算，例如客人、街坊、路人。空无一人就写 []。片里的人物写他们在片里的名字，「她」「女孩」「两人」指的是谁就写谁；片里没有的人照抄称呼，例如「隔壁的李大爷」写 "李大爷"。
 says：每句台词现在由谁说。原来说它的人被别人换掉了，就由换上来的人说。line 照抄台词。
 renamed：人没有换，只是改了名字，例如林夏改叫阿兰，写 {"阿兰":"林夏"}，seen 里仍写 "林夏"。「她」「女孩」不是名字。没有人改名就写 {}。
-start：开头第一眼的画面变了就写 true，例如时间、天气、地点或开头的动作换了，或者开头就看得见的人新配了图片 @<ref:…>；只改了镜头怎么动、后面的动作或台词就写 false，给东西、给后面才出现的人配图片也写 false。和改之前比，写了「首帧」的和首帧比。
-later：图片上的人或东西开头第一眼还看不见、后面才出现的，照抄它的 @<ref:…>，例如最后才端出来的蛋糕。没有就写 []。`;
+first：开头第一眼的画面没变就写 ""，例如只改了镜头怎么动、后面的动作或台词，或者给后面才出现的人和东西配了图片。变了就用一两句话写现在第一眼看见什么，例如时间、天气、地点或开头的动作换了，或者开头就看得见的人和东西新配了图片：看得见的人都写名字，图片照抄 @<ref:…>，后面才出现的人和东西不写。和改之前比，写了「首帧」的和首帧比，那里写的光线和构图照样留下。`;
 
 /** What happens, and who is defined there: of a prompt that is laid out the rest tells nothing of it. */
 function shownIn({ prompt }: Scene): string {
@@ -92,9 +89,8 @@ export function questionOf(people: { name: string; appearance: string }[], chang
   const notes = [
     changed.some((one) => newPictures(one).length > 0) &&
       `文字写明新配的图片拍的是片里哪个人的，那一段再加一项 "photos":{"@<ref:…>":"人物名"}；拍东西、地点的和没写明的不写。`,
-    going &&
-      `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 false，换了时间、天气或地点仍写 true。`,
-    own && `第 ${own} 段的首帧是另外画的：开头和改之前一样，或者和首帧一样，都写 false。`,
+    going && `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 ""，换了时间、天气或地点才写。`,
+    own && `第 ${own} 段的首帧是另外画的：开头和改之前一样，或者和首帧一样，都写 ""。`,
   ];
   return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM + notes.join("")].join("\n\n");
 }
@@ -106,9 +102,8 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
     const { now } = one;
     const told = segments.find(({ segment }) => Number(/\d+/.exec(asText(segment))) === at + 1);
     if (told?.seen === undefined) return undefined;
-    const start = typeof told.start === "boolean" ? told.start : undefined;
-    const later = promptMarkers(JSON.stringify(told.later)).map(({ refId }) => refId);
-    if (names.length === 0) return { seen: [], says: [], renamed: {}, start, later };
+    const first = typeof told.first === "string" ? told.first.trim() : undefined;
+    if (names.length === 0) return { seen: [], says: [], renamed: {}, first };
     const text = `${now.prompt}\n${now.line}`;
     const renamed = Object.fromEntries(
       Object.entries(fieldsOf(told.renamed)).flatMap(([other, name]) => {
@@ -134,6 +129,6 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
         return person && [...names, ...seen].includes(person) ? [[id, person]] : [];
       }),
     );
-    return { seen: [...new Set(seen)], says, renamed, photos, start, later };
+    return { seen: [...new Set(seen)], says, renamed, photos, first };
   });
 }

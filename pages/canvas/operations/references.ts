@@ -16,15 +16,13 @@ import {
   promptMarkers,
   renameMarkers,
   replaceMarkers,
-  stripPromptMarker,
 } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
-import { layEdge } from "../planners/laying";
 import { copyId } from "../planners/long/frames";
-import { indexOf, isLongShot, type LongNode, longfilmFrameNode } from "../planners/long/group";
-import { isUsersPrompt, reword } from "../planners/long/run/own-words";
+import { isLongShot, isUsersPrompt, type LongNode, reword } from "../planners/long/group";
+import { followPhotos } from "../planners/long/run/first-frame";
 import { photosNamed } from "../planners/long/run/recast";
 
 const MAX_REFERENCES = 12;
@@ -328,28 +326,4 @@ export function keepUnnamed(node: CanvasNode) {
   node.references = node.references.map(({ viaPrompt, ...one }) =>
     viaPrompt && named.includes(one.id) ? { ...one, viaPrompt } : one,
   );
-}
-
-/** Until the film does it itself. */
-function followPhotos(canvas: Canvas, shot: CanvasNode, heirs: ReadonlyMap<string, string | undefined>) {
-  const film = isLongShot(shot) && canvas.nodeById(shot.parentId);
-  const frame = film ? longfilmFrameNode(canvas, film, indexOf(shot)) : undefined;
-  if (!frame || frame.longfilmFrame?.isTailBridge) return;
-  for (const [old, id] of heirs) {
-    const isWired = canvas.state.edges.some(({ from, to }) => from === old && to === frame.id);
-    if (!isWired && !frame.references.some((one) => one.id === old)) continue;
-    const photo = shot.references.find((one) => one.id === id);
-    const card = canvas.nodeById(id);
-    frame.references = [
-      ...frame.references.filter((one) => one.id !== old),
-      ...(photo ? [{ ...photo }] : []),
-    ];
-    canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== old || to !== frame.id);
-    if (!photo && card) layEdge(canvas, card, frame, { hidden: true });
-    const { prompt = "" } = frame;
-    reword(
-      frame,
-      id ? renameMarkers(prompt, (one) => (one === old ? id : one)) : stripPromptMarker(prompt, old),
-    );
-  }
 }

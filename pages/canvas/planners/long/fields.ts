@@ -4,6 +4,14 @@ interface OfGroup {
   groupId: string;
 }
 
+/** What is seen first in a shot, and who of its people is. */
+export interface FirstMoment {
+  text: string;
+  people: string[];
+  /** In words that are not the film's. */
+  isOwn?: boolean;
+}
+
 /* Marks tell what a node is to a long video; titles do not, since a result renames its node. */
 declare module "../../core/types" {
   interface CanvasNode {
@@ -12,16 +20,10 @@ declare module "../../core/types" {
       index: number;
       /** It is filled with the last frame of the shot before. */
       isTailBridge?: boolean;
-      /** Those on its picture, where others are in the shot since. */
-      shows?: string[];
-      /** What it was told, where the shot begins otherwise since. */
-      begins?: string;
-      /** What stood on the shot's card when the picture came, where nobody had ordered that yet. */
-      of?: string;
-      /** The words of its picture, where these are not the film's. */
-      drawn?: string;
-      /** The shot as its prompt tells it, where that goes on otherwise since, but begins the same. `people`: who is seen. */
-      told?: { characters: string[]; people: string[]; looks: string; text: string };
+      /** What it is to show. */
+      told?: FirstMoment;
+      /** What its picture was drawn from. `unread`: what stood on its shot's card then, where nobody had read that yet. */
+      drawn?: FirstMoment & { unread?: string };
     };
     /** How the lead looks; `person` where several people must be told apart. */
     longfilmAnchor?: OfGroup & {
@@ -33,7 +35,10 @@ declare module "../../core/types" {
     longfilmSceneAnchor?: OfGroup;
     /** What the picture of either shows, as the shots were told: an undo that brings an older one brings this back, too. */
     longfilmTold?: string;
-    /** What the lead's card said when the user put a photo of their own there. */
+    /**
+     * What the lead's card said when the user put a photo of their own there, and a first frame's when the film wrote there or
+     * its picture was drawn: anything else is its user's.
+     */
     longfilmWritten?: string;
     /** One that was cut from a shot tells whose it is as that shot's prompt does. */
     longfilmVoiceAnchor?: OfGroup & {

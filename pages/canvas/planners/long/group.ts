@@ -93,15 +93,30 @@ export function shotOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
     : undefined;
 }
 
+/** What the program itself writes shows no more things than before. Written past this, a text gets all photos, as a user's. */
+export function reword(node: CanvasNode, prompt: string) {
+  for (const one of node.references ?? [])
+    if (one.notWith && one.notWith === node.prompt) one.notWith = prompt;
+  node.prompt = prompt;
+}
+
+export function writePrompt(shot: LongNode, prompt: string) {
+  reword(shot, prompt);
+  shot.longform.written = prompt;
+}
+
+export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
+  written !== undefined && written !== prompt;
+
 /** Of the film's people. */
 export const namesOf = ({ longform }: LongNode) =>
   longform.storyBible?.characters.map(({ name }) => name) ?? [];
 
 /** Of these, who is seen in a shot. */
-export const peopleSeen = (group: LongNode, { longform }: LongNode) =>
+export const peopleSeen = (group: LongNode, { longform }: LongNode, names = namesOf(group)) =>
   peopleOfShot(
     { ...longform, prompt: longform.rawPrompt ?? "", line: longform.dialogue ?? "" },
-    namesOf(group),
+    names,
   ).filter((name) => !isNarrator(name));
 
 /** Also those whom only its lists name. */

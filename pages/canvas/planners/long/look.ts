@@ -21,13 +21,15 @@ import {
   longfilmSceneAnchorNode,
   longformFrameRows,
   longformShots,
+  peopleListed,
   peopleSeen,
-  shotOf,
+  reword,
   shotsWhere,
 } from "./group";
-import { othersOn, photosSince, showsOldLead, showsOldLook, showsOldPhoto, showsOldStart } from "./old-look";
+import { photosSince, showsOldLead, showsOldLook, showsOldPhoto } from "./old-look";
 import { isTail } from "./run/continuation";
-import { isToldIn, isUsersPrompt, reword } from "./run/own-words";
+import { noteDrawn, showsOther } from "./run/first-frame";
+import { readOlderFrames } from "./run/older-frames";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
 
@@ -44,9 +46,10 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
   canvas.inStep(undefined, () => {
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
-      if (frame?.prompt) reword(frame, renewed(frame.prompt, "", video));
-      const { told } = frame?.longfilmFrame ?? {};
-      if (told) told.looks = renewed(told.looks, "", video);
+      if (frame?.prompt) {
+        reword(frame, renewed(frame.prompt, "", video));
+        frame.longfilmWritten = renewed(frame.longfilmWritten ?? "", "", video);
+      }
       const { looks = "", rawPrompt = "", written, structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
       const planned = (!structured && (looks || opening)) || undefined;
@@ -145,40 +148,31 @@ export function beginningOf(canvas: Canvas, group: LongNode, shot: LongNode): Ca
   return getsTail || isSent || shot.references.some(isTail) ? before : undefined;
 }
 
-/**
- * A clip that goes on from another has no first frame to draw anew. Its card for one keeps what the shot was when it got that
- * end: whoever has gone since is in it where they are in the shot before.
- */
-function oldEnd(canvas: Canvas, group: LongNode, shot: LongNode, before: LongNode, isRun: boolean): string {
-  // A run waits for a new take, whose end is another.
-  if (isShotReady(before) ? shot.longform.tailOf !== before.src : isRun) return "";
-  const frame = longfilmFrameNode(canvas, group, indexOf(shot));
-  const { shows = [] } = frame?.longfilmFrame ?? {};
-  const [now, there] = [peopleSeen(group, shot), peopleSeen(group, before)];
-  const hasGone = shows.some((name) => !now.includes(name) && there.includes(name));
-  if (!frame || !(hasGone || showsOldStart(shot, frame))) return "";
-  return `开头还是原来的画面：这一段没有自己的首帧，从「${before.title}」的结尾接着演，那里没有跟着改。要换就先改那一段、重新生成它，再生成这一段。`;
-}
-
 /** What whoever pays for a clip is told before, when it would begin with whoever, or whatever, was there before. */
 export function othersAtBeginning(canvas: Canvas, group: LongNode, shot: LongNode, isRun = false): string {
-  const from = beginningOf(canvas, group, shot);
-  if (!from) return "";
-  if (isLongShot(from)) return oldEnd(canvas, group, shot, from, isRun);
+  const [from, frame] = [beginningOf(canvas, group, shot), longfilmFrameNode(canvas, group, indexOf(shot))];
+  if (!from || !frame) return "";
+  const isOther = showsOther(frame);
+  if (isLongShot(from)) {
+    // A run waits for a new take, whose end is another.
+    const hasEnd = isShotReady(from) ? shot.longform.tailOf === from.src : !isRun;
+    return hasEnd && isOther
+      ? `开头还是原来的画面：这一段没有自己的首帧，从「${from.title}」的结尾接着演，那里没有跟着改。要换就先改那一段、重新生成它，再生成这一段。`
+      : "";
+  }
   const told = (what: string, shown: string) =>
     `开头还是原来的${what}：这一段从「${from.title}」开始，那里${shown}。要换就先重新生成它，再生成这一段。`;
-  const others = othersOn(group, shot, from);
-  if (others) {
-    const { shows, missing } = others;
+  const [shown = [], people = []] = [from.longfilmFrame?.drawn?.people, from.longfilmFrame?.told?.people];
+  const missing = people.filter((name) => !shown.includes(name));
+  const seen = peopleSeen(group, shot, peopleListed(canvas, group));
+  if (isOther && (missing.length > 0 || shown.some((name) => !seen.includes(name)))) {
     const lacks = missing.length > 0 ? `，没有${missing.join("、")}` : "";
     // Whom only a photo shows has no other name.
     const titleOf = (id: string) => `「${canvas.nodeById(id)?.title ?? "图片"}」`;
-    return told("人", replaceMarkers(`是${shows.join("、") || "空镜"}${lacks}`, titleOf));
+    return told("人", replaceMarkers(`是${shown.join("、") || "空镜"}${lacks}`, titleOf));
   }
   const photos = photosSince(canvas, from);
-  const changes = [showsOldStart(shot, from) && "还是改之前的样子", photos && `没有${photos}`].filter(
-    Boolean,
-  );
+  const changes = [isOther && "还是改之前的样子", photos && `没有${photos}`].filter(Boolean);
   return changes.length > 0 ? told("画面", changes.join("，")) : "";
 }
 
@@ -212,23 +206,10 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
   if (card.longfilmSceneAnchor) card.longfilmTold = place;
 }
 
-/** It knows nothing of the shot's people and words before it; one that was ordered here, nothing of words typed since. */
-function noteFrame(canvas: Canvas, frame: CanvasNode) {
-  const [shot, group, mark] = [shotOf(canvas, frame), canvas.nodeById(frame.parentId), frame.longfilmFrame];
-  if (!mark) return;
-  const isOrdered = canvas.generationTasks.has(frame.id);
-  const of = shot && isUsersPrompt(shot) && !isOrdered ? shot.prompt : undefined;
-  // What an agent has drawn lands on a card that waits for it. A picture of one's own comes without words.
-  const words = isOrdered ? frame.sentPrompt : frame.status === "queued" ? frame.prompt : undefined;
-  const isOwn =
-    shot && isLongGroup(group) && words !== frame.title && !isToldIn(words, group, shot, mark.told?.text);
-  const drawn = (isOwn && words) || undefined;
-  frame.longfilmFrame = { ...mark, shows: undefined, begins: undefined, of, drawn };
-}
-
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */
 export function installLook(canvas: Canvas) {
-  canvas.hooks.mediumLeaves.add((node) => noteFrame(canvas, node));
+  canvas.hooks.opening.add(readOlderFrames);
+  canvas.hooks.mediumLeaves.add((node) => noteDrawn(canvas, node));
   canvas.hooks.resultLanded.add((node) => {
     noteShown(canvas, node);
     for (const card of canvas.state.nodes) if (card.longfilmAnchor) followPhoto(canvas, card);

@@ -14,9 +14,8 @@ import { setFields } from "../../../core/set-fields";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotReady } from "../../shot-runs";
 import { renamePictures } from "../copies";
-import { type LongNode, longfilmAnchorNode, longformFrameRows, spanOf, turnsIn } from "../group";
+import { type LongNode, longfilmAnchorNode, longformFrameRows, spanOf, turnsIn, writePrompt } from "../group";
 import { replacedGroup } from "../planning";
-import { writePrompt } from "../run/own-words";
 import { isSameIdea, type LongfilmDraft, type PlannedFilm, wordsIn } from "./draft";
 
 type Row = ReturnType<typeof longformFrameRows>[number] & {
@@ -220,9 +219,10 @@ export function reuseClips(
       references: [...old.references.filter(isPhoto), ...others],
     });
     if (frame && oldFrame && isShotReady(oldFrame)) {
-      const { prompt, references } = oldFrame;
-      const longfilmFrame = frame.longfilmFrame && { ...oldFrame.longfilmFrame, ...frame.longfilmFrame };
-      setFields(frame, resultOf(oldFrame), { prompt, references, longfilmFrame });
+      const { prompt, longfilmWritten, references } = oldFrame;
+      const { told, drawn } = oldFrame.longfilmFrame ?? {};
+      const longfilmFrame = frame.longfilmFrame && { ...frame.longfilmFrame, told, drawn };
+      setFields(frame, resultOf(oldFrame), { prompt, longfilmWritten, references, longfilmFrame });
     }
     const renamed = new Map<string | undefined, CanvasNode | undefined>([
       [oldLead?.id, lead],

@@ -30,11 +30,13 @@ import {
   type LongNode,
   longfilmAnchorNode,
   longformFrameRows,
+  peopleListed,
+  peopleSeen,
   removeLongformGroupDeep,
+  writePrompt,
 } from "../group";
 import { replacedGroup, replacementRefusal } from "../planning";
 import { wordsRead } from "../run/narration";
-import { writePrompt } from "../run/own-words";
 import { recast } from "../run/recast";
 import { keepOrder, wouldDiffer } from "../run/storyboard";
 import { cutSlices, grabStartFrames, layStartFrame, shotTitle, sliceReference, wireInto } from "../slices";
@@ -149,6 +151,7 @@ function layShots(
         isNarrated(line.trim(), characters, people));
     const [chain, own] = [!openers.includes(index), followed.at(index)];
 
+    const first = rebound(row.firstFramePrompt ?? "") || planned.prompt;
     let frame: CanvasNode | undefined;
     if (own && reference) frame = layStartFrame(canvas, group.id, row, own.frame, reference.info);
     else if (isPlainIdea(film) && film.keyframesFirst) {
@@ -156,7 +159,7 @@ function layShots(
         ? {}
         : {
             prompt: longfilmKeyframePrompt(
-              { ...planned, firstFramePrompt: rebound(row.firstFramePrompt ?? "") },
+              { ...planned, firstFramePrompt: first },
               storyBible,
               dressed.told,
               isEmpty,
@@ -218,6 +221,13 @@ function layShots(
     writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries: dressed.refEntries, looks }));
     for (const node of frame && !chain ? [shot, frame] : [shot])
       node.references.push(...dressed.later.map((one) => ({ ...one, notWith: node.prompt })));
+    if (frame?.longfilmFrame && !chain && !own) {
+      frame.longfilmFrame.told = {
+        text: first,
+        people: peopleSeen(group, shot, peopleListed(canvas, group)),
+      };
+      frame.longfilmWritten = frame.prompt;
+    }
     wireInto(canvas, shot, frame, useAnchor && anchor);
     return { frame, shot };
   });

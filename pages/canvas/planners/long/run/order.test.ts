@@ -161,11 +161,11 @@ test.each([
     const wishes = { storyBible: bibleOf({ 妈妈: "" }), keyframesFirst: true };
     const { canvas, frames, group, shots } = await laidFilm([beat], wishes, { references: photosOf("妈妈") });
     const [[shot], [{ prompt: planned }]] = [shots(), frames()];
-    for (const start of [false, true]) {
-      shot.prompt = change(shot.prompt!) + (start ? "，深夜" : "");
-      shot.longform.present = { of: shot.prompt, seen: ["妈妈"], says: [], renamed: {}, start };
+    for (const first of ["", "深夜，妈妈的背影"]) {
+      shot.prompt = change(shot.prompt!) + (first && "，深夜");
+      shot.longform.present = { of: shot.prompt, seen: ["妈妈"], says: [], renamed: {}, first };
       compileLongfilmShotNodePrompt(canvas, group, shot);
-      expect(frames()[0].prompt === planned).toBe(!start);
+      expect(frames()[0].prompt).toBe(first ? planned!.replace(beat.firstFramePrompt, first) : planned);
     }
   },
 );
@@ -185,7 +185,7 @@ test.each([
   const orderWith = (from: string, to: string, seen = "妈妈") => {
     const shot = film.canvas.nodeById(id)!;
     shot.prompt = shot.prompt!.replace(from, to);
-    shot.longform!.present = { of: shot.prompt, seen: [seen], says: [], renamed: {}, start: false };
+    shot.longform!.present = { of: shot.prompt, seen: [seen], says: [], renamed: {}, first: "" };
     return order(film, id);
   };
   await orderWith(`${who}看雪，转身倒茶`, "妈妈看雪，转身倒水");
@@ -403,7 +403,7 @@ test.each(["its card", "its film", "all first frames"])(
     // Also where its text names what only comes later.
     const mark = promptMarker(photo.id);
     second.prompt += ` 最后拿起${mark}`;
-    const read = { segment: 1, seen: ["阿梅"], start: false, later: [mark] };
+    const read = { segment: 1, seen: ["阿梅"], first: "" };
     const content = JSON.stringify({ segments: [read] });
     Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
     const drawn = () => film.sent.findLast(({ prompt, size }) => size && prompt.includes("画面1"))!.refImages;
@@ -426,14 +426,19 @@ const SHOWN = {
   prompt: "妈妈捧着保温杯看雪，转身倒茶",
   firstFramePrompt: "窗边，妈妈的背影，手里捧着保温杯",
 };
-const CAKE = ["倒茶", "倒茶，最后端出蛋糕@", false] as const;
+const CAKE = ["倒茶", "倒茶，最后端出蛋糕@", ""] as const;
 test.each([
-  ["我妈@ 看雪", SHOWN, [["妈妈捧", "我妈@ 捧", true]], true],
-  ["保温杯（@）", SHOWN, [["保温杯", "保温杯（@）", false]], true],
-  ["<Subject 1> 来自 @ 的我妈", SHOWN, [[/.+/s, IN_FIELDS.replace("@图1 的妈妈", "@ 的我妈"), true]], true],
+  ["我妈@ 看雪", SHOWN, [["妈妈捧", "我妈@ 捧", "窗边，妈妈@ 的背影"]], true],
+  ["保温杯（@）", SHOWN, [["保温杯", "保温杯（@）", "妈妈捧着保温杯@"]], true],
+  [
+    "<Subject 1> 来自 @ 的我妈",
+    SHOWN,
+    [[/.+/s, IN_FIELDS.replace("@图1 的妈妈", "@ 的我妈"), "妈妈@ 坐着"]],
+    true,
+  ],
   ["最后端出蛋糕@", SHOWN, [CAKE], false],
   ["最后端出蛋糕@, without a planned first frame", { prompt: SHOWN.prompt }, [CAKE], false],
-  ["最后端出蛋糕@, where 小雅 has joined before", SHOWN, [["倒茶", "倒茶，小雅走来", false], CAKE], false],
+  ["最后端出蛋糕@, where 小雅 has joined before", SHOWN, [["倒茶", "倒茶，小雅走来", ""], CAKE], false],
 ] as const)(
   "a photo that is put into a segment's text as %s is in its clip, and in the first frame that shows it",
   async (_, told, changes, isShown) => {
@@ -443,23 +448,23 @@ test.each([
     const [id, frame] = [film.shots()[0].id, film.frames()[0].id];
     const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
     const mark = promptMarker(photo.id);
-    const write = (from: string | RegExp, to: string, start: boolean) => {
+    const write = (from: string | RegExp, to: string, first: string) => {
       const [shot] = film.shots();
       if (to.includes("@")) shot.references = [...shot.references, referenceTo(photo)];
       shot.prompt = shot.prompt!.replace(from, to.replace("@", mark));
       const seen = ["妈妈", "小雅"].filter((name) => name === "妈妈" || shot.prompt!.includes(name));
-      const read = { segment: 1, seen, says: [], renamed: {}, start, later: isShown ? [] : [mark] };
+      const read = { segment: 1, seen, says: [], renamed: {}, first: first.replace("@", mark) };
       const content = JSON.stringify({ segments: [read] });
       Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
     };
     const drawn = () => sent.findLast(({ size }) => size).refImages.includes(photo.src);
-    for (const [from, to, start] of changes) {
-      write(from, to, start);
+    for (const [from, to, first] of changes) {
+      write(from, to, first);
       await order(film, id);
     }
     expect([drawn(), films().at(-1)!.refImages.includes(photo.src)]).toEqual([isShown, true]);
     // It also stays where it is when the segment begins otherwise.
-    write(/捧|暖光/, "在深夜$&", true);
+    write(/捧|暖光/, "在深夜$&", `在深夜，${changes.at(-1)![2] || "妈妈捧着保温杯"}`);
     await order(film, id);
     await order(film, frame);
     expect([sent.at(-1).prompt.includes("在深夜"), drawn()]).toEqual([true, isShown]);

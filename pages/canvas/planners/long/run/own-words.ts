@@ -1,4 +1,4 @@
-import { escapeRegExp, wordsIn } from "../../../../../common/names-in-text";
+import { wordsIn } from "../../../../../common/names-in-text";
 import { type CardPieces, openingOf, piecesOnCard } from "../../../../../common/planning/long/card-pieces";
 import { peopleIn, toldAs } from "../../../../../common/planning/long/people";
 import { partsOf } from "../../../../../common/planning/long/places";
@@ -6,17 +6,14 @@ import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { withBinding } from "../../../../../common/planning/long/shot-prompts";
-import { describedIn } from "../../../../../common/planning/long/shot-reading";
 import type { Present } from "../../../../../common/planning/long/who-is-there";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { calledName, personCalled } from "../../../../../common/prompts/turns";
-import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
-import type { CanvasNode } from "../../../core/types";
-import { isShotReady, isShotRunning } from "../../shot-runs";
 import { copyId } from "../frames";
 import {
   indexOf,
+  isUsersPrompt,
   type LongNode,
   longfilmAnchorNode,
   longfilmFrameNode,
@@ -24,8 +21,10 @@ import {
   peopleListed,
   peopleSeen,
   turnsIn,
+  writePrompt,
 } from "../group";
-import { photosAtFirst, recast, sharePhotos, takeOffPhotos } from "./recast";
+import { tellFirstFrame } from "./first-frame";
+import { recast, sharePhotos, takeOffPhotos } from "./recast";
 import { picturesShared } from "./speakers";
 
 /*
@@ -35,24 +34,9 @@ import { picturesShared } from "./speakers";
  * 2. `who-is-there.ts` asks a model who is there by now, before the shot is ordered or written anew. Without an answer the
  *    names tell.
  * 3. `adoptUsersPrompt` notes both on the shot.
- * 4. `retellFrame` and `recast` give the first frame and the shot the words and pictures of these.
+ * 4. `tellFirstFrame` and `recast` give the first frame and the shot the words and pictures of these.
  * 5. A compile (`references.ts`) writes the prompt anew, unless its user has laid it out: then it is sent as it stands.
  */
-
-/** What the program itself writes shows no more things than before. Written past this, a text gets all photos, as a user's. */
-export function reword(node: CanvasNode, prompt: string) {
-  for (const one of node.references ?? [])
-    if (one.notWith && one.notWith === node.prompt) one.notWith = prompt;
-  node.prompt = prompt;
-}
-
-export function writePrompt(shot: LongNode, prompt: string) {
-  reword(shot, prompt);
-  shot.longform.written = prompt;
-}
-
-export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
-  written !== undefined && written !== prompt;
 
 /** Whoever stands wherever somebody of the film stood: agents exchange a name in all of a text. */
 function inPlaceOf(name: string, written: string, prompt: string): string[] {
@@ -79,112 +63,6 @@ export function piecesOn(canvas: Canvas, group: LongNode, shot: LongNode): CardP
     // Compiled anew, a clip of a couple's would tell of one person on their photo.
     staysAsWritten: !group.longform.plan && picturesShared(canvas, group).length > 0,
   });
-}
-
-const WHO_IS_WHO = /@<ref:[^>]+> 是[^。]+。/g;
-
-/** A planned text as a prompt tells it: there its pictures have the ids of that node, or are gone. */
-function withPicturesIn(text: string, prompt: string): string | undefined {
-  const pieces = text
-    .split(/\s*(?:@图\d+|@<ref:[^>]+>)\s*/)
-    .map((piece) => piece.split(/\s+/).map(escapeRegExp));
-  const told = pieces.map((words) => words.join("\\s+")).join("\\s*(?:@图\\d+|@<ref:[^>]+>)?\\s*");
-  return new RegExp(told).exec(prompt)?.[0].trim();
-}
-
-/** What its first frame is told, as far as the plan or its user has said. */
-export const shownBy = ({ shown, rawPrompt = "" }: LongNode["longform"]) =>
-  shown ? shown.text : describedIn(rawPrompt);
-
-const firstFrameOf = ({ longform }: LongNode, shot: LongNode) =>
-  longform.plan?.shots.find(({ index }) => index === indexOf(shot))?.firstFramePrompt;
-
-/** Whether a first frame's prompt tells of its shot as the film does. */
-export function isToldIn(prompt = "", group: LongNode, shot: LongNode, shown = shownBy(shot.longform)) {
-  return [firstFrameOf(group, shot), shown].some((text) => {
-    const found = text && withPicturesIn(text, prompt);
-    return found && `\n\n${prompt}\n\n`.includes(`\n\n${found}\n\n`);
-  });
-}
-
-/** Its first frame begins the text as it is now. Answers what is told of others who are in it. */
-function retellFrame(
-  canvas: Canvas,
-  group: LongNode,
-  shot: LongNode,
-  before: LongNode["longform"] & { prompt: string },
-  start?: boolean,
-) {
-  const { characters } = shot.longform;
-  const [shownBefore, shownNow] = [before, shot.longform].map(shownBy);
-  const [had, has] = [{ ...before, rawPrompt: before.prompt }, shot.longform].map((longform) => {
-    const people = peopleSeen(group, { ...shot, longform });
-    const { called } = group.longform.storyBible ?? {};
-    return { people, told: people.map((name) => toldAs(name, longform.rawPrompt ?? "", called)) };
-  });
-  const found = longfilmFrameNode(canvas, group, indexOf(shot));
-  const frame = found && !isShotRunning(canvas, found) ? found : undefined;
-  const [was, is] = [before.looks ?? "", shot.longform.looks ?? ""];
-  const mark = frame?.longfilmFrame;
-  const told = mark?.told ?? {
-    characters: before.characters ?? [],
-    people: had.people,
-    looks: was,
-    text: shownBefore,
-  };
-  const [hadPhotos, hasPhotos] = [before, shot.longform].map((one) => photosAtFirst(one).sort().join());
-  const hasOthers = characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
-  // Whoever has drawn it anew may have told of somebody who came only later.
-  const isToldOfGone = peopleIn(frame?.prompt ?? "", namesOf(group)).some(
-    (name) => had.people.includes(name) && !has.people.includes(name),
-  );
-  // Nobody is asked about a line: whoever came only later still does.
-  const isOnlyLine = start === undefined && mark?.told && !hasOthers && shownNow === shownBefore;
-  // Whoever is new comes only later, and whatever its prompt tells is still so.
-  const isSameStart =
-    (start === false || isOnlyLine) &&
-    mark &&
-    !mark.isTailBridge &&
-    mark.begins === undefined &&
-    was === is &&
-    told.characters.every((name) => characters?.includes(name)) &&
-    told.people.every((name) => has.people.includes(name)) &&
-    !isToldOfGone &&
-    hadPhotos === hasPhotos;
-  const isRecast = hasOthers || (!isSameStart && told.people.join() !== had.people.join());
-  const cast = isRecast ? recast(canvas, group, shot, isSameStart ? undefined : frame, was) : undefined;
-  if (frame && mark) {
-    const { of, drawn, begins = drawn ?? shownBefore } = mark;
-    const isForThis = of === shot.prompt;
-    const named = peopleIn(drawn ?? "", namesOf(group));
-    const isForOthers = cast && !isForThis && !isSameStart;
-    const { shows = isForOthers ? (named.length > 0 ? named : told.people) : undefined } = mark;
-    const moment = start !== undefined && { begins: start && !isForThis ? begins : undefined };
-    // Whoever has drawn it anew may have told it already what its shot tells only now.
-    const text = withPicturesIn(told.text, frame.prompt ?? "") ? told.text : shownNow;
-    frame.longfilmFrame = {
-      ...mark,
-      // Its picture is there until it is drawn anew.
-      ...(isShotReady(frame) && { shows, ...moment }),
-      // What the shot tells from now on was written after it.
-      ...(isForThis && { of: undefined }),
-      told: isSameStart ? { ...told, text } : undefined,
-    };
-  }
-  if (isSameStart) return cast;
-  const firstFramePrompt = firstFrameOf(group, shot);
-  const [begun, written] = [firstFramePrompt, told.text].map(
-    (text) => text && frame?.prompt && withPicturesIn(text, frame.prompt),
-  );
-  const planned = begun || written;
-  if (!cast && frame) frame.prompt = frame.prompt?.replace(told.looks, () => is);
-  // A shot that only goes on otherwise still begins as it was planned.
-  const isAsPlanned = begun && start === false && !cast;
-  if (!frame?.prompt || !planned || isAsPlanned) return cast;
-  const others = cast ? frame.prompt.replace(WHO_IS_WHO, "").replace(told.looks, "") : frame.prompt;
-  const now = [cast?.told, shownNow === told.text ? planned : shownNow];
-  frame.prompt = others.replace(planned, () => now.filter(Boolean).join("\n\n")).replace(/\n{3,}/g, "\n\n");
-  return cast;
 }
 
 /** What its people are called in a shot: 妈妈 is 晓雨妈妈 where she was planned, and 她 whoever is `seen` in place of her name. */
@@ -233,6 +111,13 @@ export function changeOn(
   return { card, before, now };
 }
 
+/** Who is seen in a shot, also of those whom only the film's lists name, and what its text calls them. */
+function peopleTold(group: LongNode, shot: LongNode, names: string[]) {
+  const people = peopleSeen(group, shot, names);
+  const { called } = group.longform.storyBible ?? {};
+  return { people, told: people.map((name) => toldAs(name, shot.longform.rawPrompt ?? "", called)) };
+}
+
 /** What a model has read of who is there by now. The film gets to know whoever is new, and the new names of the others. */
 function learnWhoIsThere(
   { longform }: LongNode,
@@ -275,23 +160,21 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   // What the planner says around the pieces is no longer true where one of its people has gone.
   const { card, before, now, left } = anew && anew.left.length > 0 ? anew : asItStands;
   const { isAsWritten } = card;
-  const isRecast = now.characters?.join() !== before.characters?.join();
-  const shownBefore = shownBy(record);
-  const isSameScene = !isRecast && !present?.start && cleanText(now.prompt).includes(cleanText(shownBefore));
   const frame = longfilmFrameNode(canvas, group, indexOf(shot));
   const drawn = {
     marks: frame && [frame.id, copyId(frame)].map(promptMarker),
     look: group.longform.storyBible?.styleBible,
   };
-  const shownNow = isSameScene
-    ? shownBefore
-    : openingOf(now.prompt, `${before.line}\n${card.line}`, people, drawn);
+  const lines = `${before.line}\n${card.line}`;
+  const shownIn = (text: string) => (isAsWritten ? openingOf(text, lines, people, drawn) : text);
+  const planned = before.structured ? before.prompt : (before.rawPrompt ?? "");
+  const had = peopleTold(group, { ...shot, longform: { ...before, rawPrompt: planned } }, people);
   Object.assign(record, {
     characters: now.characters,
     isRead: now.isRead,
     said: now.said,
     rawPrompt: now.prompt,
-    shown: card.shown ?? (isAsWritten && frame ? { text: shownNow } : undefined),
+    shown: card.shown,
     dialogue: isAsWritten ? card.line : card.line && now.line,
     structured: isAsWritten,
     looks: card.looks,
@@ -299,14 +182,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     style: card.style ?? before.style,
     soundscape: card.soundscape ?? before.soundscape,
     music: card.music ?? before.music,
-    later: present ? present.later : record.later,
   });
-  const isOther =
-    record.looks !== before.looks ||
-    ((!isAsWritten || record.shown) && shownBy(record) !== shownBefore) ||
-    (!isAsWritten && record.dialogue !== before.dialogue);
-  // Of a planned text the first frame is told, too.
-  const planned = { ...before, prompt: before.structured ? before.prompt : (before.rawPrompt ?? "") };
+  const has = peopleTold(group, shot, people);
   // A text may speak of a photo of theirs.
   const spokenOf = peopleIn(now.prompt, left);
   takeOffPhotos(
@@ -315,8 +192,13 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     shot,
     left.filter((name) => !spokenOf.includes(name)),
   );
-  const cast =
-    present || isRecast || isOther ? retellFrame(canvas, group, shot, planned, present?.start) : undefined;
+  const isRecast =
+    now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
+  const cast = isRecast ? recast(canvas, group, shot, before.looks ?? "") : undefined;
+  const was = { text: before.shown?.text ?? shownIn(planned), people: had.people };
+  const is = { text: card.shown?.text ?? shownIn(now.prompt), people: has.people };
+  const hasOtherLooks = card.looks !== (before.looks ?? "");
+  tellFirstFrame(canvas, group, shot, was, is, { first: present?.first, hasOtherLooks });
   writePrompt(
     shot,
     cast && isAsWritten

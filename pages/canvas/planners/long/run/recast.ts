@@ -45,17 +45,8 @@ function asToldIn(looks: string, before: string, people: StoryBible["characters"
   });
 }
 
-/**
- * Gives a shot and its first frame the pictures of those who are in it by now, as the layout would. Answers what their
- * prompts are to tell of them.
- */
-export function recast(
-  canvas: Canvas,
-  group: LongNode,
-  shot: LongNode,
-  frame?: CanvasNode,
-  before = shot.longform.looks ?? "",
-) {
+/** Who is in a shot by now, dressed as the layout would, and what a prompt is to tell of them. */
+export function castOf(canvas: Canvas, group: LongNode, shot: LongNode, before = shot.longform.looks ?? "") {
   const { source = "idea", storyBible, sourceId, place } = group.longform;
   const node = canvas.nodeById(sourceId);
   if (!storyBible || !node || source === "ref") return undefined;
@@ -81,37 +72,39 @@ export function recast(
   };
   const isPortrait = ({ id, name = "" }: { id: string; name?: string }) =>
     id.startsWith("lf-char-") && name.split("、").every((one) => people.includes(one));
-  for (const target of frame ? [shot, frame] : [shot]) {
-    const others = target.references.filter(
-      (one) => !isPortrait(one) && one.id !== (anchor && copyId(anchor)),
-    );
-    target.references = [
-      ...charRefs.filter(isPortrait).map((one) => ({ ...one, id: known(one.id) })),
-      ...others,
-    ];
-    canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== target.id);
-    if (anchor && useAnchor) layEdge(canvas, anchor, target);
-  }
-  Object.assign(shot.longform, { usesAnchor: useAnchor, looks });
+  const portraits = charRefs.filter(isPortrait).map((one) => ({ ...one, id: known(one.id) }));
   const isSent = ({ id }: { id: string }) =>
-    id === anchor?.id || shot.references.some((one) => one.id === id);
+    id === anchor?.id || [...portraits, ...shot.references].some((one) => one.id === id);
   return {
     prompt: renameMarkers(dressed.rewritePromptTokens(row.prompt), known),
     looks,
     lead: dressed.lead,
     refEntries: dressed.refEntries.map((entry) => ({ ...entry, id: known(entry.id) })).filter(isSent),
     told: renameMarkers(told, known),
+    isEmpty: dressed.present?.length === 0,
+    usesAnchor: useAnchor,
+    /** Gives a card their pictures, in place of those that it has of the film's people. */
+    dress(card: CanvasNode) {
+      const others = card.references.filter(
+        (one) => !isPortrait(one) && one.id !== (anchor && copyId(anchor)),
+      );
+      card.references = [...portraits.map((one) => ({ ...one })), ...others];
+      canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== card.id);
+      if (anchor && useAnchor) layEdge(canvas, anchor, card);
+    },
   };
+}
+
+export function recast(canvas: Canvas, group: LongNode, shot: LongNode, before?: string) {
+  const cast = castOf(canvas, group, shot, before);
+  cast?.dress(shot);
+  if (cast) Object.assign(shot.longform, { usesAnchor: cast.usesAnchor, looks: cast.looks });
+  return cast;
 }
 
 /** The photos that a shot's own words name, and not what the program writes of each. */
 export const photosNamed = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
   promptMarkers([rawPrompt, looks, style, dialogue].join("\n")).map(({ refId }) => refId);
-
-/** A cake that is brought in at the end is for the clip alone. */
-export const photosAtFirst = (longform: LongNode["longform"]) => [
-  ...new Set(photosNamed(longform).filter((id) => !longform.later?.includes(id))),
-];
 
 const peopleOn = (group: LongNode, { id, src = "", title }: CanvasNode) =>
   shownOn({ id, src, title }, namesOf(group), group.longform.storyBible?.materials).people;
@@ -132,13 +125,14 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
     canvas.state.edges.flatMap(
       ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],
     );
-  const named = photosAtFirst(shot.longform);
   // Nor does a first frame show whoever only comes in later.
-  const { people: first } = frame.longfilmFrame?.told ?? {};
+  const { people: first = [] } = frame.longfilmFrame?.told ?? {};
+  const others = peopleSeen(group, shot).filter((name) => !first.includes(name));
   const comesLater = (photo: CanvasNode) => {
-    const people = first ? peopleOn(group, photo) : [];
-    return people.length > 0 && !people.some((name) => first?.includes(name));
+    const people = peopleOn(group, photo);
+    return people.some((name) => others.includes(name)) && !people.some((name) => first.includes(name));
   };
+  const named = promptMarkers(frame.prompt).map(({ refId }) => refId);
   const added = shot.references.flatMap(({ id }) => (named.includes(id) && canvas.nodeById(id)) || []);
   const photos = [...new Set([...feeding(shot), ...added])]
     .filter((one) => ["image", "subject"].includes(one.type) && !isFilmCard(one) && one !== frame)

@@ -26,8 +26,9 @@ import {
   longformShots,
   namesOf,
   turnsIn,
+  writePrompt,
 } from "../group";
-import { adoptUsersPrompt, writePrompt } from "./own-words";
+import { adoptUsersPrompt } from "./own-words";
 import { photosNamed } from "./recast";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */

@@ -21,13 +21,15 @@ import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 import {
   isLongGroup,
   isLongShot,
+  isUsersPrompt,
   type LongNode,
   longfilmVoiceAnchorNodes,
   longformShots,
   namesOf,
   shotHasDialogue,
+  writePrompt,
 } from "../group";
-import { adoptUsersPrompt, isUsersPrompt, writePrompt } from "./own-words";
+import { adoptUsersPrompt } from "./own-words";
 import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
 import {
   charactersOf,

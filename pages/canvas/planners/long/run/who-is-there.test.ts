@@ -18,9 +18,9 @@ detailed_description: ${SHOTS}
 
 overall_soundscape: 底噪。`;
 
-/** What a model reads in the only segment that was changed. */
-const reads = (seen: string[], renamed = {}, start?: boolean) =>
-  JSON.stringify({ segments: [{ segment: 1, seen, says: [], renamed, start }] });
+/** What a model reads in the only segment that was changed, and how that begins by now. */
+const reads = (seen: string[], first?: string) =>
+  JSON.stringify({ segments: [{ segment: 1, seen, says: [], renamed: {}, first }] });
 
 /** A film with 林夏 in its last segment, where another name stands now, of which a model says who it is. */
 async function filmWith(name: string, said: string, prompt: string, photos: string[], line = "") {
@@ -305,7 +305,7 @@ test.each([[], ["林夏.png", "老周.png"]])(
       return { prompt, refImages };
     };
     const planned = await drawn();
-    answers.push(reads(["林夏", "老周"], {}, false));
+    answers.push(reads(["林夏", "老周"], ""));
     // An agent connects his photo, too.
     change("林夏看报", "林夏看报，老周端茶进来", "老周.png");
     expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
@@ -315,18 +315,16 @@ test.each([[], ["林夏.png", "老周.png"]])(
       ["老周", "店员"],
       ["店员", "老周"],
     ]) {
-      answers.push(reads(["林夏", other], {}, false));
+      answers.push(reads(["林夏", other], ""));
       change(`${who}端茶`, `${other}端茶`);
       expect([await ways.alone(), await drawn()]).toEqual(["", planned]);
     }
-    answers.push(reads(["林夏", "老周"], {}, true));
+    answers.push(reads(["林夏", "老周"], "深夜，林夏看报"));
     change("林夏看报", "深夜，林夏看报");
     expect(await ways.alone()).toContain("开头还是原来的");
-    const { prompt, refImages } = await drawn();
-    expect(prompt).toContain("深夜，林夏看报，老周端茶进来");
-    const isTold = refImages.length > planned.refImages.length || prompt.includes("老周：白发");
-    expect(isTold, "how 老周 looks").toBe(true);
-    answers.push(reads(["老周"], {}, true));
+    const night = { ...planned, prompt: planned.prompt.replace("林夏看报", "深夜，林夏看报") };
+    expect(await drawn()).toEqual(night);
+    answers.push(reads(["老周"], "老周端茶进来"));
     change("深夜，林夏看报，", "");
     await ways.alone();
     expect((await drawn()).prompt).not.toMatch(/林夏|短发/);
@@ -345,7 +343,7 @@ test.each([
     ["老周", "看报", `${begins}，老周端茶进来`],
     ["店员", "，老周端", "，店员端"],
   ]) {
-    answers.push(reads([staying, who], {}, false));
+    answers.push(reads([staying, who], ""));
     change(from, to);
     expect(await ways.alone()).toBe("");
   }
@@ -355,10 +353,10 @@ test("whoever was drawn into a first frame and has gone since is told, though th
   const { answers, change, redraw, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
   redraw("看报", "看报，老周端茶进来");
-  answers.push(reads(["林夏", "老周"], {}, false));
+  answers.push(reads(["林夏", "老周"], ""));
   change("看报", "看报，老周端茶进来");
   expect(await ways.alone()).toBe("");
-  answers.push(reads(["林夏"], {}, false));
+  answers.push(reads(["林夏"], ""));
   change("，老周端茶进来", "");
   expect(await ways.alone()).toContain("那里是林夏、老周");
 });
@@ -369,7 +367,7 @@ test("a first frame that was drawn for words which are taken back is compared wi
   change("看报", "弹琴");
   redraw("看报", "弹琴");
   change("弹琴", "看报，笑了");
-  answers.push(reads(["林夏"], {}, true));
+  answers.push(reads(["林夏"], "林夏看报"));
   expect(await ways.alone()).toContain("开头还是原来的画面");
   expect(asked.at(-1)).not.toContain("首帧是另外画的");
 });
@@ -379,9 +377,9 @@ test("a first frame in words of its own is compared with both once its segment w
   await ways["with its film"]();
   change("看报", "弹琴");
   redraw("看报", "坐在钢琴前");
-  answers.push(reads(["林夏"], {}, true));
+  answers.push(reads(["林夏"], "林夏弹琴"));
   expect(await ways.alone()).toBe("");
-  answers.push(reads(["林夏"], {}, false));
+  answers.push(reads(["林夏"], ""));
   for (const end of ["，合上琴盖", "，站起来"]) {
     change("弹琴", `弹琴${end}`);
     expect(await ways.alone()).toBe("");
@@ -393,7 +391,7 @@ test("a first frame is told which photo is of what it shows, also where its segm
   const { answers, canvas, change, drawings, order, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
   const photo = canvas.addNode("image", { title: "报纸.png", src: "paper.png", status: "ready" })!;
-  answers.push(reads(["林夏"], {}, false));
+  answers.push(reads(["林夏"], `林夏看报${promptMarker(photo.id)}`));
   change("林夏看报", `林夏看报${promptMarker(photo.id)}`, photo.title);
   await ways.alone();
   await order(longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!.id);
@@ -405,7 +403,7 @@ test("a first frame that shows another first moment is named until it is drawn a
   const film = await filmWith("林夏", "", "雨天", []);
   const { answers, asked, canvas, change, drawings, order, shot, ways } = film;
   await ways["with its film"]();
-  const [told, same] = [reads(["林夏"], {}, true), reads(["林夏"], {}, false)];
+  const [told, same] = [reads(["林夏"], "深夜大雪里，林夏看报"), reads(["林夏"], "")];
   answers.push(same);
   change("看报", "看报，镜头慢慢推近");
   expect(await ways.alone()).toBe("");
@@ -415,7 +413,7 @@ test("a first frame that shows another first moment is named until it is drawn a
   answers.push("");
   change("慢慢", "很慢地");
   expect(await ways.alone()).toContain("开头还是原来的画面");
-  expect(asked.at(-1)).toContain("首帧：\n林夏看报，镜头慢慢推近\n改之后：");
+  expect(asked.at(-1)).toContain("首帧：\n林夏看报\n改之后：");
   change("很慢地", "慢慢");
   change("深夜大雪里，", "");
   expect(await ways.alone()).toBe("");
@@ -434,7 +432,7 @@ test("a first frame whose shot was written anew in fields is drawn with its new 
   const anew = (light: string) =>
     `subject_definitions:\n<Subject 1>：林夏\n\ndetailed_description: ${light} [Shot 1] 林夏看报，翻过一页。`;
   for (const light of ["深夜大雪，冷光。", "正午，海边。", "黄昏"]) {
-    answers.push(reads(["林夏"], {}, true));
+    answers.push(reads(["林夏"], `${light}林夏看报`));
     const node = canvas.nodeById(shot.id)!;
     edit(canvas, () => void (node.prompt = light === "黄昏" ? `${node.prompt} ${light}` : anew(light)));
     expect(await ways.alone()).toContain("开头还是原来的画面");
@@ -453,7 +451,7 @@ test("a segment of a film without people is only asked about for its first frame
     prompt: `清晨，${place}`,
     characters: [],
   }));
-  const answers = [reads(["登山者"], {}, true), JSON.stringify({ characters: [], shots })];
+  const answers = [reads(["登山者"], "深夜的雪山"), JSON.stringify({ characters: [], shots })];
   Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: answers.pop() }) });
   const film = await plannedFilm(laid, { prompt: "高原的一天", target: 30 }, []);
   await run(film);
@@ -475,7 +473,7 @@ test("a thing that comes last in a film without people is not in the first frame
   const box = canvas.addNode("image", { title: "礼盒.png", src: "box.png", status: "ready" })!;
   const mark = promptMarker(box.id);
   const answers = [
-    JSON.stringify({ segments: [{ segment: 1, seen: [], start: false, later: [mark] }] }),
+    JSON.stringify({ segments: [{ segment: 1, seen: [], first: "" }] }),
     JSON.stringify({ characters: [], shots }),
   ];
   Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: answers.pop() }) });
@@ -493,12 +491,12 @@ test.each([
 ])("a picture that was put on a first frame since %s came begins it as it is written", async (who, words) => {
   const { answers, canvas, change, shot, ways } = await filmWith("林夏", "", "雨天", []);
   await ways["with its film"]();
-  answers.push(reads([who], {}, true));
+  answers.push(reads([who], words));
   change("林夏看报", words);
   const frame = longfilmFrameNode(canvas, canvas.nodeById(shot.parentId)!, 2)!;
   edit(canvas, () => canvas.putMedium(frame, { src: "kelvo-media://media/night.png" }));
   expect(await ways.alone()).not.toContain("开头还是");
-  answers.push(reads([who], {}, true));
+  answers.push(reads([who], `正午的海边，${who}看报`));
   change(words, `正午的海边，${who}看报`);
   expect(await ways.alone()).toContain("开头还是原来的画面");
 });
@@ -527,12 +525,11 @@ test.each([
       };
       await order(frame.id);
     }
-    answers.push(reads(["老周"], {}, false));
+    answers.push(reads(["老周"], ""));
     change("林夏看报", "老周看报");
-    const told = await ways.alone();
-    const [text, rules] = [`首帧：\n${prompt}\n改之后：`, "第 1 段的首帧是另外画的"];
-    const isCompared = [text, rules].map((one) => asked.at(-1)!.includes(one));
-    expect([told === "", ...isCompared]).toEqual([isNew, isNew, isNew]);
+    expect((await ways.alone()) === "").toBe(isNew);
+    expect(asked.at(-1)).toContain(`首帧：\n${prompt}\n改之后：`);
+    expect(asked.at(-1)).toContain("第 1 段的首帧是另外画的");
   },
 );
 
@@ -547,7 +544,7 @@ test("what is typed at the end of an ordered card, or while its first frame is d
     return image(request);
   };
   await order(frame.id);
-  answers.push(reads(["林夏"], {}, true));
+  answers.push(reads(["林夏"], "深夜大雪里，林夏看报"));
   expect(await ways.alone()).toContain("开头还是原来的画面");
   expect(asked.at(-1)).toMatch(/改之前：\n林夏看报\n改之后：\n林夏看报 深夜，大雪\n/);
 });
@@ -564,10 +561,10 @@ test("a segment that goes on from another is asked about until that one is made 
   const { canvas, run, shots } = laid;
   await run();
   const asked: string[] = [];
-  const change = (from: string, to: string, seen: string[], start: boolean, at = 2) => {
+  const change = (from: string, to: string, seen: string[], first: string, at = 2) => {
     async function planChat({ message }: { message: string }) {
       asked.push(message);
-      return { content: reads(seen, {}, start) };
+      return { content: reads(seen, first) };
     }
     Object.assign(canvas.bridge!.mirabo, { planChat });
     edit(canvas, () => void (shots()[at].prompt = shots()[at].prompt!.replace(from, to)));
@@ -575,9 +572,9 @@ test("a segment that goes on from another is asked about until that one is made 
   };
   const both = ["林夏", "老周"];
   const old = /开头还是原来的画面.*从「第 2 段[^」]*」的结尾接着演/;
-  expect(await change("林夏和老周点灯2", "正午的沙滩上，林夏和老周点灯2", both, true)).toMatch(old);
-  expect(await change("正午的沙滩上，", "", both, true)).toBe("");
-  expect(await change("林夏和老周点灯2", "林夏点灯2", ["林夏"], false)).toMatch(old);
+  expect(await change("林夏和老周点灯2", "正午的沙滩上，林夏和老周点灯2", both, "正午的沙滩")).toMatch(old);
+  expect(await change("正午的沙滩上，", "", both, "")).toBe("");
+  expect(await change("林夏和老周点灯2", "林夏点灯2", ["林夏"], "")).toMatch(old);
   // A run that makes the one before anew begins with its new end.
   const dialogs = () => [...document.querySelectorAll("dialog")].at(-1)?.textContent;
   for (const at of [2, 1]) {
@@ -586,11 +583,11 @@ test("a segment that goes on from another is asked about until that one is made 
     expect(/开头还是/.test(dialogs()!)).toBe(at === 2);
   }
   for (const at of [1, 2]) shots()[at].status = "ready";
-  await change("林夏和老周点灯1", "林夏点灯1", ["林夏"], false, 1);
+  await change("林夏和老周点灯1", "林夏点灯1", ["林夏"], "", 1);
   expect(await order(laid, shots()[2].id)).toBe("");
   // Whoever acts otherwise there would else be told to pay for the one before.
   const isToldSo = asked.map((message) =>
-    message.includes("第 1 段接着上一段的结尾演：开头只换了动作或配了图片也写 false"),
+    message.includes('第 1 段接着上一段的结尾演：开头只换了动作或配了图片也写 ""'),
   );
   expect(isToldSo).toEqual([true, true, true, false]);
 });

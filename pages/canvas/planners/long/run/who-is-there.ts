@@ -9,17 +9,17 @@ import {
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { calledName, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
-import { isShotReady, isShotRunning } from "../../shot-runs";
+import { isShotRunning } from "../../shot-runs";
 import {
-  indexOf,
+  isUsersPrompt,
   type LongNode,
   type LongWork,
-  longfilmFrameNode,
   longformShots,
   longShotById,
   peopleListed,
 } from "../group";
-import { changeOn, isUsersPrompt, piecesOn } from "./own-words";
+import { firstShown } from "./first-frame";
+import { changeOn, piecesOn } from "./own-words";
 
 /** An agent that orders a clip waits no longer than 20 seconds. */
 const LONGEST_MS = 10_000;
@@ -64,13 +64,9 @@ function changedIn(canvas: Canvas, film: LongNode, shot: LongNode): Changed[] {
       .map(soundOf)
       .join("\n"),
   );
-  const frame = longfilmFrameNode(canvas, film, indexOf(shot));
-  const { of, drawn, begins, isTailBridge } = frame?.longfilmFrame ?? {};
-  const hasFrame = frame && (!isTailBridge || isShotReady(frame));
+  const frame = firstShown(canvas, film, shot);
   // Where the film has no people, only what a first frame shows may be another.
-  if (was === is || (names.length === 0 && !hasFrame)) return [];
-  const isOwnFrame = begins === undefined && drawn !== undefined && of === undefined;
-  return [{ before, now, begins: begins ?? drawn, isOwnFrame, goesOn: isTailBridge }];
+  return was === is || (names.length === 0 && !frame) ? [] : [{ before, now, ...frame }];
 }
 
 /**

@@ -1,0 +1,114 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
+import { edit } from "../../laying";
+import type { LongNode } from "../group";
+import { bibleOf, laidFilm, order, photosOf } from "../long.fixture";
+import { followPhotos } from "./first-frame";
+import { adoptUsersPrompt } from "./own-words";
+
+const NAMES = ["林夏", "老周"];
+
+/** 林夏看报, of which a model reads how it begins by now; nothing when it does not answer. */
+async function filmOf(...photos: string[]) {
+  const film = await laidFilm(
+    [{ seconds: 10, prompt: "林夏看报", characters: ["林夏"] }],
+    { keyframesFirst: true, storyBible: bibleOf({ 林夏: "短发", 老周: "白发" }) },
+    { references: photosOf(...photos) },
+  );
+  const { canvas, frames, sent, shots } = film;
+  return {
+    ...film,
+    clip: () => order(film, shots()[0].id),
+    /** Answers what the first frame is drawn from now. */
+    async draw() {
+      await order(film, frames()[0].id);
+      return sent.findLast(({ size }) => size)!;
+    },
+    change(from: string, to: string, first?: string) {
+      edit(canvas, () => void (shots()[0].prompt = shots()[0].prompt!.replace(from, to)));
+      const seen = NAMES.filter((name) => shots()[0].prompt!.includes(`${name}看`));
+      const content = first === undefined ? "" : JSON.stringify({ segments: [{ segment: 1, seen, first }] });
+      Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+    },
+  };
+}
+
+test("a picture is old when its segment has changed while it was drawn, also where that was read meanwhile", async () => {
+  const { canvas, change, clip, draw, group, run, shots } = await filmOf();
+  await run();
+  const { mirabo } = canvas.bridge!;
+  const { image } = mirabo;
+  mirabo.image = (request) => {
+    change("看报", "弹琴");
+    adoptUsersPrompt(canvas, canvas.nodeById(group.id) as LongNode, shots()[0]);
+    return image(request);
+  };
+  expect((await draw()).prompt).toContain("林夏看报");
+  mirabo.image = image;
+  expect(await clip()).toContain("开头还是原来的画面");
+  expect((await draw()).prompt).toContain("林夏弹琴");
+  expect(await clip()).toBe("");
+});
+
+test.each([
+  ["ends otherwise", "看报", "看报，站起来", "", "逆光里，林夏看报"],
+  ["ends otherwise, and nobody answers", "看报", "看报，站起来", undefined, "逆光里，林夏看报"],
+  ["begins otherwise", "看报", "看海", "逆光里，林夏看海", "逆光里，林夏看海"],
+  ["has somebody else, and nobody answers", "林夏看报", "老周看报", undefined, "老周看报"],
+])(
+  "words that were typed on a first frame are drawn where its segment %s",
+  async (_, from, to, first, drawn) => {
+    const { canvas, change, clip, draw, frames, run } = await filmOf();
+    await run();
+    const [frame] = frames();
+    edit(canvas, () => void (frame.prompt = frame.prompt!.replace("林夏看报", "逆光里，林夏看报")));
+    change(from, to, first);
+    expect((await clip()) === "").toBe(drawn === "逆光里，林夏看报");
+    expect((await draw()).prompt).toContain(`\n\n${drawn}\n\n`);
+    expect(await clip()).toBe("");
+  },
+);
+
+test("who has another photo in a segment has it in the first frame, which is told whose it is, until that is taken off", async () => {
+  const { canvas, change, draw, frames, shots } = await filmOf(...NAMES);
+  change("林夏看报", "老周看报", "老周看报");
+  const drawnFrom = async () => {
+    const { prompt, refImages } = await draw();
+    return [/@图\d 是老周。/.test(prompt), refImages.map((src: string) => src.split("/").at(-1))];
+  };
+  expect(await drawnFrom()).toEqual([true, ["老周"]]);
+  const [shot] = shots();
+  const [{ id }] = shot.references;
+  const coat = canvas.addNode("image", { title: "IMG_7.jpg", src: "coat.png", status: "ready" })!;
+  shot.references = [];
+  canvas.state.edges.push({ id: "coat", from: coat.id, to: shot.id });
+  followPhotos(canvas, shot, new Map([[id, coat.id]]));
+  expect(await drawnFrom()).toEqual([true, ["coat.png"]]);
+  canvas.state.edges = canvas.state.edges.filter((edge) => edge.id !== "coat");
+  followPhotos(canvas, shot, new Map([[coat.id, undefined]]));
+  expect(await drawnFrom()).toEqual([false, []]);
+  expect(frames()[0].prompt).not.toContain(promptMarker(coat.id));
+});
+
+const OLDER = { groupId: "", index: 0, isTailBridge: false };
+test.each([
+  ["was not changed", {}, ""],
+  ["shows somebody else", { shows: ["老周", "旁白"] }, "那里是老周，没有林夏"],
+  ["began otherwise", { begins: "深夜，林夏看报" }, "那里还是改之前的样子"],
+  ["began otherwise until that was taken back", { begins: "林夏看报" }, ""],
+  ["was drawn in other words", { drawn: "林夏坐在窗边" }, ""],
+  [
+    "brings somebody in later",
+    { told: { characters: [], people: ["林夏"], looks: "", text: "林夏看报" } },
+    "",
+  ],
+])("an older project knows of a first frame that it %s", async (_, mark, told) => {
+  const { canvas, clip, frames, run } = await filmOf();
+  await run();
+  const [frame] = frames();
+  Object.assign(frame, { longfilmFrame: { ...OLDER, ...mark, groupId: frame.parentId } });
+  delete frame.longfilmWritten;
+  for (const _ of "ab") canvas.hooks.opening.run(canvas.state.nodes);
+  expect(await clip()).toEqual(told && expect.stringContaining(told));
+});

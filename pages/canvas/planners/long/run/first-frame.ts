@@ -1,0 +1,170 @@
+import { withoutQuoted } from "../../../../../common/names-in-text";
+import { peopleIn } from "../../../../../common/planning/long/people";
+import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
+import { longfilmKeyframePrompt } from "../../../../../common/planning/long/shot-prompts";
+import { promptMarkers, renameMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
+import { soundOf } from "../../../../../common/prompts/structured-prompt";
+import type { Canvas } from "../../../core/canvas";
+import type { CanvasNode } from "../../../core/types";
+import type { FirstMoment } from "../fields";
+import {
+  indexOf,
+  isLongGroup,
+  isLongShot,
+  isUsersPrompt,
+  type LongNode,
+  longfilmFrameNode,
+  longformShots,
+  peopleListed,
+  peopleSeen,
+  reword,
+  shotOf,
+} from "../group";
+import { castOf, sharePhotos } from "./recast";
+
+/*
+ * A first frame shows what is seen first in its shot. Its card keeps what it is `told` to show, and what its picture was
+ * `drawn` from: that is old as long as the two differ. A changed shot reaches its first frame here alone.
+ */
+
+/** A comma, the number of a picture and what is said cannot be seen. */
+const seenIn = (text: string) => soundOf(withoutNumbers(withoutQuoted(text)));
+const beginsAs = (text: string, before: string) =>
+  seenIn(text).startsWith(seenIn(/[^，。；！？,;!?\n]+/.exec(withoutQuoted(before))?.[0] ?? ""));
+
+export const showsOther = ({ longfilmFrame: { told, drawn } = {} as never }: CanvasNode): boolean =>
+  told !== undefined &&
+  drawn !== undefined &&
+  (seenIn(told.text) !== seenIn(drawn.text) ||
+    told.people.toSorted().join() !== drawn.people.toSorted().join());
+
+const peopleNamed = (canvas: Canvas, film: LongNode, text: string) =>
+  peopleIn(text, peopleListed(canvas, film), film.longform.storyBible?.called);
+
+/** Words on a first frame's card that the film has not written there: those of its user or of an agent. */
+function ownWords(canvas: Canvas, film: LongNode, frame: CanvasNode, text = ""): FirstMoment | undefined {
+  if (text === (frame.longfilmWritten ?? "")) return undefined;
+  const named = peopleNamed(canvas, film, text);
+  return { text, people: named.length > 0 ? named : (frame.longfilmFrame?.told?.people ?? []), isOwn: true };
+}
+
+/** What the beginning of a changed shot is compared with, where its text before does not tell it. */
+export function firstShown(canvas: Canvas, film: LongNode, shot: LongNode) {
+  const frame = longfilmFrameNode(canvas, film, indexOf(shot));
+  const { told, drawn, isTailBridge } = frame?.longfilmFrame ?? {};
+  if (!frame || !told) return undefined;
+  const isOld = showsOther(frame);
+  const shown = ownWords(canvas, film, frame, frame.prompt) ?? (isOld || drawn?.isOwn ? drawn : undefined);
+  const isOwnFrame = shown !== undefined && !isOld && drawn?.unread === undefined;
+  return { begins: shown?.text, isOwnFrame, goesOn: isTailBridge };
+}
+
+/** As the layout writes it, for those who are seen first. */
+function write(canvas: Canvas, film: LongNode, shot: LongNode, frame: CanvasNode, before: FirstMoment) {
+  const { text, people, isOwn } = frame.longfilmFrame?.told ?? before;
+  const longform = { ...shot.longform, rawPrompt: text, characters: people, dialogue: "", isRead: true };
+  const cast = castOf(canvas, film, { ...shot, longform });
+  if (people.join() !== before.people.join()) cast?.dress(frame);
+  const { storyBible } = film.longform;
+  // A film that was planned without a story knows nobody.
+  const { prompt = text, told = longform.looks, isEmpty } = cast ?? {};
+  const row = { prompt } as LongfilmPlanShot;
+  const written = longfilmKeyframePrompt(row, storyBible, told, storyBible?.hasNobody || isEmpty);
+  // Past `reword`: its user may mean a thing that came only later.
+  frame.longfilmWritten = frame.prompt = isOwn ? text : written;
+}
+
+/**
+ * What the first frame of a shot is to show that was changed: by who has read how it begins now, `first`, else by its first
+ * clause.
+ */
+export function tellFirstFrame(
+  canvas: Canvas,
+  film: LongNode,
+  shot: LongNode,
+  was: FirstMoment,
+  is: FirstMoment,
+  { first, hasOtherLooks }: { first?: string; hasOtherLooks: boolean },
+) {
+  const frame = longfilmFrameNode(canvas, film, indexOf(shot));
+  const mark = frame?.longfilmFrame;
+  if (!frame || !mark?.told) return;
+  const { told, isTailBridge } = mark;
+  const { unread, ...drawn } = mark.drawn ?? { ...told, unread: undefined };
+  const typed = ownWords(canvas, film, frame, frame.prompt);
+  // The picture came when all of this stood there.
+  const isForThis = unread !== undefined && unread === shot.prompt;
+  function nextMoment(): FirstMoment {
+    if (isForThis && drawn.isOwn) return drawn;
+    const isBack = seenIn(is.text) === seenIn(drawn.text);
+    if (first && !isBack) return { text: first, people: peopleNamed(canvas, film, first) };
+    // One that is still to be drawn may as well show all that is told.
+    const isLike = ({ text }: FirstMoment) => (mark?.drawn ? beginsAs(is.text, text) : is.text === text);
+    const known = [
+      isBack && drawn,
+      (isLike(was) || (isTailBridge && first === undefined)) && told,
+      (isLike(drawn) || (first === "" && !typed)) && drawn,
+      typed,
+    ];
+    const isThere = ({ people, isOwn }: FirstMoment) =>
+      people.every((name) => is.people.includes(name) || (isOwn && !was.people.includes(name)));
+    return known.find((one) => one && isThere(one)) || is;
+  }
+  const next = nextMoment();
+  frame.longfilmFrame = { ...mark, told: next, drawn: mark.drawn && (isForThis ? next : drawn) };
+  const isOther = next.text !== told.text || next.people.join() !== told.people.join();
+  if (!isTailBridge && next !== typed && (isOther || (hasOtherLooks && !typed)))
+    write(canvas, film, shot, frame, told);
+}
+
+/** Another picture comes, which was drawn from what its card said when it was ordered. */
+export function noteDrawn(canvas: Canvas, frame: CanvasNode) {
+  const [film, shot, mark] = [canvas.nodeById(frame.parentId), shotOf(canvas, frame), frame.longfilmFrame];
+  if (!isLongGroup(film) || !shot || !mark) return;
+  const before = longformShots(canvas, film)[indexOf(shot) - 1] ?? shot;
+  // The end of the shot before shows only those who are in both.
+  const [here, there] = [shot, before].map((one) => peopleSeen(film, one));
+  const end = { text: shot.longform.rawPrompt ?? "", people: here.filter((name) => there.includes(name)) };
+  const told = mark.isTailBridge ? end : mark.told;
+  if (!told) return;
+  const isOrdered = canvas.generationTasks.has(frame.id);
+  // What an agent has drawn lands on a card that waits for it. A picture of one's own comes without words.
+  const words = isOrdered ? frame.sentPrompt : frame.status === "queued" ? frame.prompt : undefined;
+  const drawn = (words && words !== frame.title && ownWords(canvas, film, frame, words)) || told;
+  const unread = !isOrdered && isUsersPrompt(shot) ? shot.prompt : undefined;
+  // Its shot may have changed meanwhile: then the card says something else.
+  const isCurrent = words !== undefined && words === frame.prompt;
+  frame.longfilmFrame = { ...mark, told: isCurrent ? drawn : told, drawn: { ...drawn, unread } };
+  if (isCurrent) frame.longfilmWritten = words;
+}
+
+/**
+ * The photos of a shot have changed: its first frame is drawn from the same ones, and its words name them.
+ * `heirs`: for each photo that has left the shot, by the id that it had there, the id of the one in its place, if any.
+ */
+export function followPhotos(
+  canvas: Canvas,
+  shot: CanvasNode,
+  heirs: ReadonlyMap<string, string | undefined>,
+) {
+  const film = canvas.nodeById(shot.parentId);
+  const frame = film && isLongShot(shot) ? longfilmFrameNode(canvas, film, indexOf(shot)) : undefined;
+  const { told, isTailBridge } = frame?.longfilmFrame ?? {};
+  if (!frame || isTailBridge) return;
+  const retold = (text = "") =>
+    text.replace(/@<ref:[^>]+>(?: 是[^。]+。)?/g, (words) => {
+      const [{ refId }] = promptMarkers(words);
+      const heir = heirs.get(refId);
+      return heir ? renameMarkers(words, () => heir) : heirs.has(refId) ? "" : words;
+    });
+  if (told) told.text = retold(told.text);
+  reword(frame, retold(frame.prompt));
+  frame.longfilmWritten &&= retold(frame.longfilmWritten);
+  const lent = shot.references.filter(({ id }) => [...heirs.values()].includes(id) && !canvas.nodeById(id));
+  frame.references = [
+    ...frame.references.filter(({ id }) => !heirs.has(id)),
+    ...lent.map((one) => ({ ...one })),
+  ];
+  canvas.state.edges = canvas.state.edges.filter(({ from, to }) => to !== frame.id || !heirs.has(from));
+  if (isLongGroup(film) && isLongShot(shot)) sharePhotos(canvas, film, shot);
+}

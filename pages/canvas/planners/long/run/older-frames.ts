@@ -1,0 +1,30 @@
+import { isNarrator } from "../../../../../common/prompts/turns";
+import type { CanvasNode } from "../../../core/types";
+import { isLongGroup, longformFrameRows, peopleListed, peopleSeen } from "../group";
+
+/** What was another in older projects than when the picture was drawn: who is on it, and how it was told to begin. */
+type OlderMark = NonNullable<CanvasNode["longfilmFrame"]> & {
+  shows?: string[];
+  begins?: string;
+  of?: string;
+};
+
+/** Reads the first frames of older projects once, when they are opened. */
+export function readOlderFrames(nodes: CanvasNode[]) {
+  const family = { groupChildren: (id: string) => nodes.filter(({ parentId }) => parentId === id) };
+  for (const film of nodes.filter(isLongGroup)) {
+    const isDrawn = film.longform.plan && film.longform.source !== "ref";
+    for (const { frame, video } of isDrawn ? longformFrameRows(family, film) : []) {
+      const mark: OlderMark | undefined = frame?.longfilmFrame;
+      if (!frame || !mark || (mark.told && !("looks" in mark.told))) continue;
+      const { groupId, index, isTailBridge, shows, begins, of: unread } = mark;
+      // The last paragraph only says how it is drawn.
+      const text = frame.prompt?.split("\n\n").at(-2) ?? video.longform.rawPrompt ?? "";
+      const people = mark.told?.people ?? peopleSeen(film, video, peopleListed(family, film));
+      const shown = shows?.filter((name) => !isNarrator(name)) ?? people;
+      const drawn = frame.src ? { text: begins ?? text, people: shown, unread } : undefined;
+      frame.longfilmFrame = { groupId, index, isTailBridge, told: { text, people }, drawn };
+      frame.longfilmWritten = frame.prompt;
+    }
+  }
+}
