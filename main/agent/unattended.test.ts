@@ -9,7 +9,15 @@ import { createProjectStore } from "../stores/project-store";
 import { createPrices } from "./generation/prices";
 import { createExchangeOps } from "./media/exchange";
 import { startAgent } from "./run/run.fixture";
-import { answerUnasked, numberedProject, projectPreparer } from "./unattended";
+import { answerUnasked, numberedProject, projectPreparer, whenSpoken } from "./unattended";
+
+test("a speech that is read anew is awaited, though its card still has the old one", async () => {
+  const node = { id: "voice", status: "generating", src: "old.wav" };
+  const canvas = { call: async () => ({ ok: true, error: "", node_id: node.id, data: { ...node } }) };
+  const land = async () => Object.assign(node, { status: "ready", src: "new.wav" });
+  const made = await whenSpoken(canvas, node.id, "雨", land, undefined);
+  expect(made).toMatchObject({ src: "new.wav" });
+});
 
 const pricing = { credits_per_call: 1, chars_per_block: 300 };
 const catalogue = { image: [], video: [], audio: [{ id: "seed-audio-1.0", pricing }] };

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ConfirmAnswer, ConfirmRequest } from "../../common/records/agent";
+import { isRunning } from "../../common/records/node-status";
 import { type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ChatOrigin, RunCanvas } from "../base/tools/record";
 import type { ProjectStore } from "../stores/project-store";
@@ -107,7 +108,8 @@ export async function whenSpoken(
 ): Promise<NodeView | undefined> {
   for (let left = most; left > 0 && !signal?.aborted; left -= LOOK_AGAIN) {
     const node = nodeIn(await canvas.call("canvas_get_node", { id }, { workspace }));
-    if (node?.src || node?.path || node?.status === "error") return node;
+    // One that is made anew still has what was there before.
+    if (node && !isRunning(node) && (node.src || node.path || node.status === "error")) return node;
     await wait(LOOK_AGAIN);
   }
   return undefined;

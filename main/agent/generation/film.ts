@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { isComing, isRunning } from "../../../common/records/node-status";
+import { isRunning } from "../../../common/records/node-status";
 import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { fieldsOf } from "../../../common/values";
 import type { RunCanvas, ToolArgs, ToolResult } from "../../base/tools/record";
@@ -50,7 +50,7 @@ export async function whenAllMade(ids: unknown, { canvas, workspace, signal, fil
   for (const given of referenceIds(ids)) {
     const [node] = await readReferenceNodes([given], canvas);
     const isOrdered = node?.type === "audio" || (films && node?.type === "video");
-    if (node && isOrdered && isComing(node)) await whenSpoken(canvas, node.id, workspace, wait, signal);
+    if (node && isOrdered && isRunning(node)) await whenSpoken(canvas, node.id, workspace, wait, signal);
   }
 }
 

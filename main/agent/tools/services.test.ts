@@ -245,7 +245,7 @@ it.each([
         if (id === "film") return { ok: true, data: { ...film, whyHeld: speech.src ? "" : "还在生成" } };
         looks += 1;
         // Only for whoever looks again.
-        if (looks > 1) speech.src = "speech.wav";
+        if (looks > 1) Object.assign(speech, { status: "ready", src: "speech.wav" });
         return { ok: true, data: { ...speech } };
       },
     };

@@ -46,7 +46,7 @@ export function takeOver(canvas: Canvas, old: LongNode, group: LongNode, film: P
   ];
   const sounds = longfilmVoiceAnchorNodes(canvas, old).filter((voice) => {
     const own = voice.longfilmVoiceAnchor!;
-    const isWanted = isShotReady(voice) && (cast.length === 0 || cast.includes(own.speaker));
+    const isWanted = voice.src && (cast.length === 0 || cast.includes(own.speaker));
     if (isWanted) voice.longfilmVoiceAnchor = { ...own, ...mark };
     // Those that were cut from a shot stay where they are.
     return isWanted && voice.parentId === old.id;

@@ -334,8 +334,11 @@ export function readyForAgent(
     if (previous && isShotRunning(canvas, previous))
       return { missing: `这一段接着上一段演：第 ${numbersOf([previous])} 段正在重做，等它出片再提交这一段` };
     const spoken = voicesComing(canvas, group, node);
-    if (spoken.length > 0)
+    if (spoken.length > 0) {
+      // Whoever orders it once more waits for what is connected to it.
+      dress(canvas, order);
       return { missing: `这一段要用的${quotedTitles(spoken)}正在录：等它录好再提交，不要重录` };
+    }
     // One that has failed holds up none: the next one lends the voices.
     const others = clipsToHear(canvas, group, node)
       .map(({ clip }) => clip)

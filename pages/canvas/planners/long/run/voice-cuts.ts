@@ -86,9 +86,9 @@ export function clipsHeard(canvas: Canvas, lenders: ReturnType<typeof lendersOf>
 export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "name" | "lineHint">[] {
   const group = canvas.nodeById(clip.parentId);
   if (!isLongShot(clip) || !isLongGroup(group)) return [];
-  const speakers = voicedPeople(canvas, group);
+  const speakers = [...voicedPeople(canvas, group), ...ownVoices(canvas, group, [clip]).people];
   const roles = rolesOf(canvas, group, clip);
-  const lacking = roles.filter((role) => !speakers.has(role.name));
+  const lacking = roles.filter((role) => !speakers.includes(role.name));
   return (lacking.length > 0 ? lacking : roles).map(({ name, lineHint }) => ({ name, lineHint }));
 }
 

@@ -8,6 +8,7 @@ import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
 import { voiceTitle } from "../frames";
 import { addSound } from "../grid";
 import {
+  isLongGroup,
   type LongNode,
   type LongWork,
   longfilmVoiceAnchorNodes,
@@ -15,7 +16,7 @@ import {
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
-import { speakerOf } from "./speakers";
+import { rolesOf, speakerOf } from "./speakers";
 import { isMadeOrComing, lendersOf } from "./voice-cuts";
 import { ownVoices, voicedPeople, waitingSpeakers, wireFilmVoices } from "./voice-wiring";
 
@@ -42,7 +43,7 @@ export function samplesOf(canvas: Canvas, group: LongNode, heard = heardPeople(c
   const voices = longfilmVoiceAnchorNodes(canvas, group);
   const samplesFor = (speaker: string) =>
     voices.filter((voice) => voice.parentId === group.id && speakerOf(canvas, voice) === speaker);
-  const cut = voices.filter((voice) => voice.parentId !== group.id && isShotReady(voice));
+  const cut = voices.filter((voice) => voice.parentId !== group.id && voice.src);
   const voiced = [
     ...ownVoices(canvas, group).people,
     ...cut.map((voice) => speakerOf(canvas, voice)),
@@ -63,10 +64,21 @@ export function samplesOf(canvas: Canvas, group: LongNode, heard = heardPeople(c
   }));
 }
 
-/** The voice that an agent has spoken anew under its title. Any other gets a card of its own, as where two films have one. */
+/**
+ * The voice that an agent has spoken anew under its title. Any other gets a card of its own, as where such a person speaks in
+ * another film, too.
+ */
 export function voiceDue(canvas: Canvas, { title }: Partial<CanvasNode>) {
-  const known = canvas.state.nodes.filter((node) => node.longfilmVoiceAnchor && node.title === title);
-  return known.length === 1 && !isShotRunning(canvas, known[0]) ? known[0] : undefined;
+  const { nodes } = canvas.state;
+  const films = nodes.filter(isLongGroup);
+  const filmOf = ({ longfilmVoiceAnchor: mark }: CanvasNode) => films.find(({ id }) => id === mark?.groupId);
+  const [voice, ...others] = nodes.filter((node) => node.title === title && filmOf(node));
+  if (!voice || others.length > 0 || isShotRunning(canvas, voice)) return undefined;
+  const isSpoken = (film: LongNode) =>
+    longformShots(canvas, film).some((shot) =>
+      rolesOf(canvas, film, shot).some(({ name }) => voiceTitle(name) === title),
+    );
+  return films.some((film) => film !== filmOf(voice) && isSpoken(film)) ? undefined : voice;
 }
 
 const laySamples = (canvas: Canvas, group: LongNode): CanvasNode[] =>

@@ -17,7 +17,7 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
-import { isShotPending, isShotReady, isShotRunning } from "../../shot-runs";
+import { isShotPending, isShotRunning } from "../../shot-runs";
 import {
   isLongGroup,
   isLongShot,
@@ -98,11 +98,11 @@ export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
     (shot) => isShotPending(canvas, shot) && getsVoices(canvas, group, shot),
   );
 
-/** Who has a voice in the film. */
+/** Who has a voice in the film. One that could not be spoken anew is still there as it was. */
 export const voicedPeople = (canvas: Canvas, group: LongNode) =>
   new Set(
     longfilmVoiceAnchorNodes(canvas, group)
-      .filter(isShotReady)
+      .filter(({ src }) => src)
       .map((voice) => speakerOf(canvas, voice)),
   );
 
@@ -236,7 +236,7 @@ function cutVoicesFor(canvas: Canvas, group: LongNode, shot: LongNode, voices: L
 function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: string[]): LockedVoice[] {
   // What was connected since takes the place of what its person had.
   const voices = longfilmVoiceAnchorNodes(canvas, group)
-    .filter(isShotReady)
+    .filter(({ src }) => src)
     .sort((a, b) => Number(added.includes(b.id)) - Number(added.includes(a.id)))
     .map((voice) => ({
       ...withoutSharedPicture(canvas, group, { ...voice.longfilmVoiceAnchor }),
@@ -286,7 +286,10 @@ function drawnAfter({ state }: Canvas, id: string): string[] {
   return [...pictures];
 }
 
-/** Whoever has played in an earlier film speaks on as there: their portrait was drawn after the one that they had then. */
+/**
+ * Whoever has played before speaks on as there: their portrait was drawn after the one that they had then. Of their voices the
+ * one counts that was connected last to a clip of theirs: their user may have exchanged the first.
+ */
 export function bringVoices(canvas: Canvas, shot: CanvasNode) {
   const group = canvas.nodeById(shot.parentId);
   if (!isLongShot(shot) || !isLongGroup(group) || !getsVoices(canvas, group, shot)) return;
@@ -294,12 +297,20 @@ export function bringVoices(canvas: Canvas, shot: CanvasNode) {
   for (const { name, refNodeId } of rolesOf(canvas, group, shot)) {
     if (!refNodeId || voiced.includes(name)) continue;
     const portraits = drawnAfter(canvas, refNodeId);
-    const voice = canvas.state.nodes.findLast(
-      (node) =>
-        portraits.includes(node.longfilmVoiceAnchor?.refNodeId ?? "") &&
-        isShotReady(node) &&
-        ownerOf(node.title, [name]),
-    );
+    const isCalled = (text = "") => ownerOf(text, [name]) !== undefined;
+    function speaksIn(clip: CanvasNode | undefined) {
+      const film = canvas.nodeById(clip?.parentId);
+      if (clip === shot || !isLongShot(clip) || !isLongGroup(film)) return false;
+      const roles = rolesOf(canvas, film, clip);
+      return roles.some((role) => isCalled(role.name) && portraits.includes(role.refNodeId ?? ""));
+    }
+    const [voice] =
+      canvas.state.edges
+        .map(({ from, to }) => [canvas.nodeById(from), canvas.nodeById(to)])
+        .map(([from, to]) => (from?.type === "audio" ? [from, to] : [to, from]))
+        .findLast(
+          ([sound, clip]) => sound?.type === "audio" && sound.src && isCalled(sound.title) && speaksIn(clip),
+        ) ?? [];
     const hasRoom = canvas.videoAudioReferences(shot).length < videoAudioLimit(shot);
     if (voice && hasRoom) layEdge(canvas, voice, shot);
   }

@@ -569,9 +569,16 @@ test.each([
     const { src } = voice;
     expect([speak(`${voice.title}（另一版）`) === voice.id, sent()]).toEqual([false, [src]]);
     expect([speak(voice.title), sent()]).toEqual([voice.id, expect.stringContaining("等它录好再提交")]);
+    expect(canvas.referenceAudiosFor(shots()[2]).map(({ id }) => id)).toEqual([voice.id]);
+    canvas.applyTool("canvas_patch_node", { id: voice.id, status: "error", error: "余额不足" });
+    expect([sent(), speak(voice.title)]).toEqual([[src], voice.id]);
     const spoken = { id: voice.id, status: "ready", src: "kelvo-media://media/new.wav" };
     canvas.applyTool("canvas_patch_node", spoken);
     expect(sent()).toEqual([spoken.src]);
+
+    // Somebody else of that name, in another film.
+    await film.lay(speaks("甲"), { node: canvas.addNode("video", {})!, storyBible });
+    expect([speak(voice.title) === voice.id, voice.src]).toEqual([false, spoken.src]);
   },
 );
 
