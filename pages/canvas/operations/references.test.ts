@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { testCanvas } from "../canvas.fixture";
 import type { Canvas } from "../core/canvas";
@@ -9,6 +9,7 @@ import type { CanvasNode } from "../core/types";
 import { modules } from "../modules";
 import { longfilmFrameNode, longformShots } from "../planners/long/group";
 import { copyGroup, laidFilm, order, plannedFilm } from "../planners/long/long.fixture";
+import { replanLongfilm } from "../planners/long/replan";
 import { installGraphTool } from "./graph";
 import { installNodeTools } from "./nodes";
 
@@ -142,41 +143,74 @@ async function filmOfTwo() {
   const plan = {
     characters: PEOPLE.map((name) => ({ name, appearance: "" })),
     materials: { 图1: PEOPLE[0], 图2: PEOPLE[1] },
-    shots: [{ seconds: 10, prompt: "阿梅扫地，林夏看着", characters: PEOPLE, line: "" }],
+    shots: [{ seconds: 15, prompt: "阿梅扫地，林夏看着", characters: PEOPLE, line: "" }],
   };
   const planChat = async () => ({ content: JSON.stringify(plan) });
   Object.assign(laid.canvas.bridge!.mirabo, { planChat });
   const wired = PEOPLE.map((name) => ({ title: `${name}.png` }));
-  const film = await plannedFilm(laid, { prompt: "雨天", target: 10 }, wired);
+  const film = await plannedFilm(laid, { prompt: "雨天", target: 15 }, wired);
   const [shot] = longformShots(laid.canvas, film);
   return { ...laid, film, shot, frame: longfilmFrameNode(laid.canvas, film, 0)! };
 }
 
-test.each(PEOPLE)(
-  "whoever exchanges the photo of %s on a film's segment has it in its first frame, too, under that name",
-  async (name) => {
-    const laid = await filmOfTwo();
-    const { canvas, shot, frame, run, film, sent } = laid;
-    await run(film);
-    const { read, update } = agentOn(canvas);
-    const fresh = canvas.addNode("image", { title: "IMG_7", src: "kelvo-media://IMG_7", status: "ready" })!;
-    const list = read(shot.id);
-    const at = list.findIndex((id) => canvas.nodeById(id)!.src!.includes(name));
-    update(shot.id, { reference_node_ids: list.with(at, fresh.id) });
-    expect(read(shot.id)).toEqual(list.with(at, fresh.id));
-    const now = PEOPLE.map((one) => (one === name ? "IMG_7" : one));
-    expect(shown(canvas, frame).sort()).toEqual(now.toSorted());
-    expect(told(canvas, frame)).toContain(`「IMG_7」 是${name}。`);
+/** An agent has given the film's segment another photo of one of them. */
+async function filmWithNew(name: string) {
+  const laid = await filmOfTwo();
+  const { canvas, shot, run, film, sent, frame } = laid;
+  await run(film);
+  const { read, update } = agentOn(canvas);
+  const fresh = canvas.addNode("image", { title: "IMG_7", src: "kelvo-media://IMG_7", status: "ready" })!;
+  const list = read(shot.id);
+  const at = list.findIndex((id) => canvas.nodeById(id)!.src!.includes(name));
+  update(shot.id, { reference_node_ids: list.with(at, fresh.id) });
+  expect(read(shot.id)).toEqual(list.with(at, fresh.id));
+  /** The people's photos with which the first frame and the clip are bought. */
+  async function bought() {
+    for (const { id } of [frame, shot]) await order(laid, id);
+    const orders = sent.slice(-2) as { refImages: string[]; prompt: string }[];
+    const photos = orders.map(({ refImages }) =>
+      refImages.flatMap((src) => /IMG_7|林夏|阿梅/.exec(src)?.[0] ?? []),
+    );
+    return { photos: photos.map((one) => one.sort().join(" ")), clip: orders[1] };
+  }
+  return { ...laid, update, bought };
+}
 
-    await order(laid, frame.id);
-    await order(laid, shot.id);
-    const [drawn, clip] = sent.slice(-2) as any[];
-    for (const { refImages } of [drawn, clip])
-      expect(now.every((one) => refImages.some((src: string) => src.includes(one)))).toBe(true);
-    const number = clip.refImages.findIndex((src: string) => src.includes("IMG_7")) + 1;
+test.each([
+  ["林夏", "IMG_7 阿梅"],
+  ["阿梅", "IMG_7 林夏"],
+])(
+  "whoever exchanges the photo of %s on a film's segment has it in its first frame, too",
+  async (name, now) => {
+    const { canvas, frame, bought } = await filmWithNew(name);
+    expect(told(canvas, frame)).toContain(`「IMG_7」 是${name}。`);
+    const { photos, clip } = await bought();
+    expect(photos).toEqual([now, now]);
+    const number = clip.refImages.indexOf("kelvo-media://IMG_7") + 1;
     expect(clip.prompt).toContain(`@图${number} 的主体形象参考（${name}）`);
   },
 );
+
+test.each(PEOPLE)("the new photo of %s stays when others leave the segment", async (name) => {
+  const { shot, update, bought } = await filmWithNew(name);
+  update(shot.id, { prompt: shot.prompt!.replace("阿梅扫地，林夏看着", `${name}独自坐着`) });
+  expect((await bought()).photos).toEqual(["IMG_7", "IMG_7"]);
+});
+
+test.each(PEOPLE)("the new photo of %s stays with its clip when the film is planned anew", async (name) => {
+  const { canvas, film, settled, shot, bought } = await filmWithNew(name);
+  await bought();
+  const before = shown(canvas, shot).sort();
+  for (const old of document.querySelectorAll("dialog")) old.remove();
+  await settled(replanLongfilm(canvas, film));
+  document.querySelector<HTMLElement>("dialog .primary")!.click();
+  const { sourceId } = film.longform;
+  const next = () =>
+    canvas.state.nodes.find(({ id, longform }) => longform?.sourceId === sourceId && id !== film.id);
+  await settled(vi.waitFor(() => expect(next()).toBeDefined()));
+  const [kept] = longformShots(canvas, next()!);
+  expect(shown(canvas, kept).sort()).toEqual(before);
+});
 
 test("an agent can read the photos of a copied film, though these show others by now than those of the first", async () => {
   const { canvas, film, shot } = await filmOfTwo();

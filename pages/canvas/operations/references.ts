@@ -23,7 +23,7 @@ import type { CanvasNode, Reference } from "../core/types";
 import { copyId } from "../planners/long/frames";
 import { isLongShot, isUsersPrompt, type LongNode, reword } from "../planners/long/group";
 import { followPhotos } from "../planners/long/run/first-frame";
-import { photosNamed } from "../planners/long/run/recast";
+import { nameOf, photosNamed } from "../planners/long/run/recast";
 
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
@@ -237,9 +237,9 @@ export function whyIncomplete(
 
 /** Whom a film shows in a segment it knows by their name there: whoever takes their place has it, too. */
 function underName(canvas: Canvas, node: CanvasNode, old: Source, heir: Source): Reference | undefined {
-  const { longfilmAnchor: lead, title = "" } = canvas.nodeById(old.id) ?? {};
+  const card = canvas.nodeById(old.id);
   const copy = node.references.find(({ id, of }) => of && old.pictures.includes(id));
-  const { name, role } = copy ?? { name: lead && (lead.person ?? title) };
+  const { name, role } = copy ?? { name: card?.longfilmAnchor && nameOf(card) };
   const { id, src } = sourceCalled(canvas, heir.id) ?? {};
   if (!isPlanned(node) || !name || !id || !src) return undefined;
   return { id: ADDED + id, kind: "image", name, src, of: id, ...(role && { role }) };

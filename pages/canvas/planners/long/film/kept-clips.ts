@@ -229,6 +229,14 @@ export function reuseClips(
       [oldFrame?.id, frame],
     ]);
     for (const node of [shot, frame]) if (node) renamePictures(node, renamed);
+    // Another photo may have taken the lead's place there.
+    if (old.longform.usesAnchor === false) {
+      shot.longform.usesAnchor = false;
+      const drawn = [shot.id, frame?.src && frame.id];
+      canvas.state.edges = canvas.state.edges.filter(
+        ({ from, to }) => from !== lead?.id || !drawn.includes(to),
+      );
+    }
     return !isPoorer;
   }).length;
 }

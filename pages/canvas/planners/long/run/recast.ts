@@ -1,3 +1,4 @@
+import { isAddedPicture } from "../../../../../common/models/references";
 import { escapeRegExp } from "../../../../../common/names-in-text";
 import { peopleIn } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
@@ -6,7 +7,7 @@ import { longfilmLooks } from "../../../../../common/planning/long/shot-prompts"
 import { promptMarkers, renameMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { isLaidOut } from "../../../../../common/prompts/structured-prompt";
 import type { Canvas } from "../../../core/canvas";
-import type { CanvasEdge, CanvasNode } from "../../../core/types";
+import type { CanvasEdge, CanvasNode, Reference } from "../../../core/types";
 import { layEdge } from "../../laying";
 import { isShotRunning } from "../../shot-runs";
 import { dressShot, withPicturedLead } from "../film/cast";
@@ -45,6 +46,11 @@ function asToldIn(looks: string, before: string, people: StoryBible["characters"
   });
 }
 
+/** An agent has put it in the place of the film's photo of somebody, in this shot alone. */
+const isExchanged = (one: Reference) => isAddedPicture(one) && one.of !== undefined;
+/** What a shot calls the one on the lead's card. */
+export const nameOf = ({ longfilmAnchor, title = "" }: CanvasNode) => longfilmAnchor?.person ?? title;
+
 /** Who is in a shot by now, dressed as the layout would, and what a prompt is to tell of them. */
 export function castOf(canvas: Canvas, group: LongNode, shot: LongNode, before = shot.longform.looks ?? "") {
   const { source = "idea", storyBible, sourceId, place } = group.longform;
@@ -65,14 +71,18 @@ export function castOf(canvas: Canvas, group: LongNode, shot: LongNode, before =
   const shown = isDefined ? { ...row, prompt: row.prompt.replace(/<Subject \d+>/g, "") } : row;
   const dressed = dressShot(film, shown, anchor, place);
   const { people, looks, told, charRefs, useAnchor } = dressed;
+  const ownOf = (person?: string) => shot.references.find((one) => isExchanged(one) && one.name === person);
+  const ownLead = useAnchor && anchor ? ownOf(nameOf(anchor)) : undefined;
   // The shot's text speaks of them by their ids.
   const known = (id: string) => {
-    const { of = "" } = charRefs.find((one) => one.id === id) ?? {};
-    return shot.references.find((one) => of && one.of === of)?.id ?? id;
+    const { of = "", name } = charRefs.find((one) => one.id === id) ?? {};
+    const own = id === anchor?.id ? ownLead : ownOf(name);
+    return (own ?? shot.references.find((one) => of && one.of === of))?.id ?? id;
   };
   const isPortrait = ({ id, name = "" }: { id: string; name?: string }) =>
     id.startsWith("lf-char-") && name.split("、").every((one) => people.includes(one));
-  const portraits = charRefs.filter(isPortrait).map((one) => ({ ...one, id: known(one.id) }));
+  const planned = charRefs.filter(isPortrait).map((one) => ownOf(one.name) ?? { ...one, id: known(one.id) });
+  const portraits = ownLead ? [ownLead, ...planned] : planned;
   const isSent = ({ id }: { id: string }) =>
     id === anchor?.id || [...portraits, ...shot.references].some((one) => one.id === id);
   return {
@@ -82,15 +92,15 @@ export function castOf(canvas: Canvas, group: LongNode, shot: LongNode, before =
     refEntries: dressed.refEntries.map((entry) => ({ ...entry, id: known(entry.id) })).filter(isSent),
     told: renameMarkers(told, known),
     isEmpty: dressed.present?.length === 0,
-    usesAnchor: useAnchor,
+    usesAnchor: useAnchor && !ownLead,
     /** Gives a card their pictures, in place of those that it has of the film's people. */
     dress(card: CanvasNode) {
       const others = card.references.filter(
-        (one) => !isPortrait(one) && one.id !== (anchor && copyId(anchor)),
+        (one) => !isPortrait(one) && !isExchanged(one) && one.id !== (anchor && copyId(anchor)),
       );
       card.references = [...portraits.map((one) => ({ ...one })), ...others];
       canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== card.id);
-      if (anchor && useAnchor) layEdge(canvas, anchor, card);
+      if (anchor && useAnchor && !ownLead) layEdge(canvas, anchor, card);
     },
   };
 }
