@@ -55,6 +55,7 @@ test.each([
   ["ends otherwise", "看报", "看报，站起来", "", "逆光里，林夏看报"],
   ["ends otherwise, and nobody answers", "看报", "看报，站起来", undefined, "逆光里，林夏看报"],
   ["begins otherwise", "看报", "看海", "逆光里，林夏看海", "逆光里，林夏看海"],
+  ["begins otherwise, and nobody answers", "看报", "看海", undefined, "逆光里，林夏看海"],
   ["has somebody else, and nobody answers", "林夏看报", "老周看报", undefined, "老周看报"],
 ])(
   "words that were typed on a first frame are drawn where its segment %s",
@@ -64,7 +65,7 @@ test.each([
     const [frame] = frames();
     edit(canvas, () => void (frame.prompt = frame.prompt!.replace("林夏看报", "逆光里，林夏看报")));
     change(from, to, first);
-    expect((await clip()) === "").toBe(drawn === "逆光里，林夏看报");
+    expect((await clip()) === "").toBe(to.startsWith("看报"));
     expect((await draw()).prompt).toContain(`\n\n${drawn}\n\n`);
     expect(await clip()).toBe("");
   },

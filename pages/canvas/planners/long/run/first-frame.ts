@@ -75,8 +75,8 @@ function write(canvas: Canvas, film: LongNode, shot: LongNode, frame: CanvasNode
 }
 
 /**
- * What the first frame of a shot is to show that was changed: by who has read how it begins now, `first`, else by its first
- * clause.
+ * A shot has changed from `was` to `is`. `first` tells how it begins by now, and is empty where that is as before; where nobody has
+ * read it, it begins as before as long as its first clause does.
  */
 export function tellFirstFrame(
   canvas: Canvas,
@@ -92,28 +92,34 @@ export function tellFirstFrame(
   const { told, isTailBridge } = mark;
   const { unread, ...drawn } = mark.drawn ?? { ...told, unread: undefined };
   const typed = ownWords(canvas, film, frame, frame.prompt);
+  // Who has only added something there has added it to the new words, too.
+  const added =
+    typed &&
+    ownWords(
+      canvas,
+      film,
+      frame,
+      typed.text.replace(told.text, () => is.text),
+    );
   // The picture came when all of this stood there.
   const isForThis = unread !== undefined && unread === shot.prompt;
-  function nextMoment(): FirstMoment {
-    if (isForThis && drawn.isOwn) return drawn;
-    const isBack = seenIn(is.text) === seenIn(drawn.text);
-    if (first && !isBack) return { text: first, people: peopleNamed(canvas, film, first) };
-    // One that is still to be drawn may as well show all that is told.
-    const isLike = ({ text }: FirstMoment) => (mark?.drawn ? beginsAs(is.text, text) : is.text === text);
-    const known = [
-      isBack && drawn,
-      (isLike(was) || (isTailBridge && first === undefined)) && told,
-      (isLike(drawn) || (first === "" && !typed)) && drawn,
-      typed,
-    ];
-    const isThere = ({ people, isOwn }: FirstMoment) =>
-      people.every((name) => is.people.includes(name) || (isOwn && !was.people.includes(name)));
-    return known.find((one) => one && isThere(one)) || is;
-  }
-  const next = nextMoment();
+  const isBack = seenIn(is.text) === seenIn(drawn.text);
+  // One that is still to be drawn may as well show all that is told.
+  const isLike = ({ text }: FirstMoment) => (mark.drawn ? beginsAs(is.text, text) : is.text === text);
+  const known = [
+    isBack && drawn,
+    (isLike(was) || (isTailBridge && first === undefined)) && told,
+    (isLike(drawn) || (first === "" && !typed)) && drawn,
+    first === "" ? typed : added,
+  ];
+  const isThere = ({ people, isOwn }: FirstMoment) =>
+    people.every((name) => is.people.includes(name) || (isOwn && !was.people.includes(name)));
+  const found = known.find((one) => one && isThere(one)) || is;
+  const read = first && !isBack ? { text: first, people: peopleNamed(canvas, film, first) } : found;
+  const next = isForThis && drawn.isOwn ? drawn : read;
   frame.longfilmFrame = { ...mark, told: next, drawn: mark.drawn && (isForThis ? next : drawn) };
   const isOther = next.text !== told.text || next.people.join() !== told.people.join();
-  if (!isTailBridge && next !== typed && (isOther || (hasOtherLooks && !typed)))
+  if (!isTailBridge && next.text !== frame.prompt && (isOther || (hasOtherLooks && !typed)))
     write(canvas, film, shot, frame, told);
 }
 
