@@ -103,6 +103,10 @@ export interface NodeView {
   isAgents?: boolean;
   /** Its user has changed the prompt that agents have written; with that. */
   isReworded?: boolean;
+  /** What a film's clip would begin with, where that is still as it was before a change, and how it is made anew. */
+  beginning?: string;
+  /** The words that it was asked with, as they are to stand on its card before it is ordered; only for a planned film's clip. */
+  forCard?: string;
   /** What its card would send; only when it was asked for. */
   videoInput?: VideoOrder;
   /** With that: what goes into the film, and its words, as a user reads them. */

@@ -4,6 +4,7 @@ import { asText, isGiven, listOf } from "../../../common/values";
 import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
 import type { AgentContext, AgentTool, RequestedCall } from "../types";
+import { changeAsSeen } from "./hosting";
 import { pointsToOld } from "./reading";
 import { generalSkillStageGuard } from "./stage-gate";
 import type { Run } from "./state";
@@ -214,16 +215,59 @@ async function whyAbridged(run: Run, { name, args }: PreparedCall): Promise<stri
   return isShorter && (await pointsToOld(run, prompt)) ? ABRIDGED : "";
 }
 
+/** With nobody there it is left to its user, and everything stays as it is. */
+const isLeftToUser = async ({ context }: Run, { tool, args }: PreparedCall) =>
+  context.unattended === true && Boolean(await tool!.whyAsked?.(args, context));
+
+/** What a clip was ordered with when its card was changed for that. */
+const orderedWith = new WeakMap<object, unknown>();
+
+/** A planned film's clip is ordered as its card tells it: so its film and its first frame learn of new words. */
+async function whyNotOnCard(run: Run, call: PreparedCall): Promise<string> {
+  const { node_id, prompt, ...more } = call.args;
+  if (call.name !== SUBMITS || !prompt || (await isLeftToUser(run, call))) return "";
+  const id = asText(node_id);
+  const lastChange = () =>
+    run.state.toolCalls.findLast((one) => one.ok && one.rewords && one.node_id === id) ?? {};
+  // The film has put them into its own form since.
+  if (orderedWith.get(lastChange()) !== prompt) {
+    const { forCard } = nodeIn(await run.context.canvas.call("canvas_get_node", { id, prompt })) ?? {};
+    if (!forCard) return "";
+    const refused = await changeAsSeen(run, { id, prompt: forCard });
+    if (refused) return refused;
+    orderedWith.set(lastChange(), prompt);
+  }
+  call.args = { node_id, ...more };
+  return "";
+}
+
+/** What a film's clip would begin with, where that is old. Who was told and orders it again means it. */
+async function whyBeginsOld(run: Run, call: PreparedCall, calls: readonly PreparedCall[]): Promise<string> {
+  if (call.name !== SUBMITS) return "";
+  const question = { id: call.args.node_id, with_previous: true };
+  const { beginning, previous } = nodeIn(await run.context.canvas.call("canvas_get_node", question)) ?? {};
+  // It waits for the new end of that.
+  const isInTurn = calls.some(({ name, args }) => name === SUBMITS && args.node_id === previous);
+  if (!beginning || isInTurn || (await isLeftToUser(run, call))) return "";
+  const told = `没有提交，也没有扣费：${beginning}就要这样开头，原样再提交一次`;
+  return [...run.state.refusals.values()].some((reasons) => reasons.has(told)) ? "" : told;
+}
+
 /** What its tool would refuse is refused before its price is asked. */
 export async function refuseAhead(run: Run, calls: readonly PreparedCall[]) {
   const checks = calls.map(async (call) => {
     if (call.error) return;
-    const { tool, args } = call;
+    const { args } = call;
+    const questions = [
+      () => whyMissing(call, run.context),
+      () => whyNotOnCard(run, call),
+      () => call.tool!.whyRefused?.(call.args, run.context),
+      () => whyAbridged(run, call),
+      () => whyBeginsOld(run, call, calls),
+    ];
     // A check that fails leaves the word to the tool itself.
-    const missing = await whyMissing(call, run.context).catch(() => "");
-    const refused = missing || (await tool!.whyRefused?.(args, run.context).catch(() => ""));
-    call.error = refused || (await whyAbridged(run, call).catch(() => ""));
-    if (call.error) noteRefusal(run.state, call);
+    for (const ask of questions) call.error ||= (await Promise.resolve(ask()).catch(() => "")) || "";
+    if (call.error) noteRefusal(run.state, { ...call, args });
   });
   await Promise.all(checks);
   await refuseTooEarly(run, calls);

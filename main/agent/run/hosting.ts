@@ -31,16 +31,21 @@ export function openHostCard(
   };
 }
 
-/** Changes a node in the model's place, as it was read just now; answers whether it did. */
-export async function changeNode(run: Run, args: ToolArgs & { id: string }): Promise<boolean> {
+/** Changes a node in the model's place, as that knows it; answers why it did not. */
+export async function changeAsSeen(run: Run, args: ToolArgs & { id: string }): Promise<string> {
   const { id: node_id } = args;
   const tool = "canvas_update_node";
   const { title = tool } = run.services.registry.get(tool) ?? {};
   const close = openHostCard(run, { id: `host-${run.state.toolCalls.length}-${node_id}`, tool, title }, args);
-  delete run.state.seen[node_id];
   const { ok, error } = await run.context.canvas.call(tool, args);
   close({ ok, error, node_id });
-  return ok;
+  return ok ? "" : error || "没有改成";
+}
+
+/** The same, as it was read just now; answers whether it did. */
+export async function changeNode(run: Run, args: ToolArgs & { id: string }): Promise<boolean> {
+  delete run.state.seen[args.id];
+  return !(await changeAsSeen(run, args));
 }
 
 /** The program speaks to the model in the user's place; by the mark the model tells them apart. */

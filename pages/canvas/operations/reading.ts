@@ -10,7 +10,13 @@ import { refuse, type ToolRest, type ToolResult } from "../core/operations";
 import type { CanvasNode } from "../core/types";
 import { fileNameOf } from "../generation/landing";
 import { lengthLockOf } from "../planners/long/count";
-import { frameLacks, previousOf, readyForAgent, whomToAskFor } from "../planners/long/run/order";
+import {
+  frameLacks,
+  previousOf,
+  readyForAgent,
+  whomToAskFor,
+  wordsForCard,
+} from "../planners/long/run/order";
 import { tableOf } from "../planners/long/run/storyboard";
 import { speakersIn } from "../planners/long/run/voice-cuts";
 import { changedLineOf, outdatedPromptOf } from "../planners/workbench/optimise";
@@ -159,6 +165,7 @@ export function createReading(
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
       data.isReworded = isReworded(node);
     }
+    if (args.prompt) data.forCard = wordsForCard(canvas, node, String(args.prompt));
     if (args.with_made_from) data.madeFrom = node.madeFrom;
     if (args.with_previous) data.previous = previousOf(canvas, node)?.id;
     if (args.with_speakers) data.speakers = speakersIn(canvas, node);

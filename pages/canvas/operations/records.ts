@@ -14,6 +14,7 @@ import { AGENT_RUN } from "../generation/landing";
 import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
+import { oldBeginning } from "../planners/long/look";
 import { isWorkbench } from "../planners/workbench/records";
 import { feedingOf, namePictures, numberPictures } from "./references";
 import { nodeFieldsOf } from "./words";
@@ -64,6 +65,9 @@ const ONE_VOICE =
 
 const WORKBENCH =
   "这个编组是视频复刻工作台。改台词：用 canvas_update_node 改「段 N 台词」的正文。改动作或画面：用 canvas_update_node 只改「段 N 出片」提示词里的字。换人物、商品或场景：用 generate_image 画好新图，再用 canvas_subject_op 拿掉对应主体卡里的旧图、放进新图。然后请用户重做变了的段：出过片的，在段上点「重跑本段」，先合成关键帧，满意后再点一次；还没有出过片的，照编组顶栏的按钮做。最后点「缝合」。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。";
+
+const REDRAWN =
+  "重新生成图片用 generate_image，标题照旧，提示词和上游图照那张卡上现在的；重新生成分段用 submit_video_node。";
 
 function noteOf(node: CanvasNode) {
   if (isWorkbench(node)) return { note: WORKBENCH };
@@ -167,11 +171,13 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false)
   const upstream = feedingOf(canvas, node).flatMap(({ id, type, photo }) =>
     withPhotos || photo === undefined ? { id, type, photo } : [],
   );
+  const beginning = oldBeginning(canvas, node);
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
     ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
     derivedFrom: originOf(canvas, node),
     prompt: numberPictures(canvas, node),
+    beginning: beginning ? beginning + REDRAWN : undefined,
     upstream,
     refVideos: manualReferences(canvas.scene, node, "video").map((one) => one.src),
   };

@@ -1,3 +1,4 @@
+import { DIALOGUE_OPENING } from "../../../../../common/models/dialogue";
 import { orientationOf } from "../../../../../common/models/resolution";
 import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
@@ -21,7 +22,7 @@ import {
 import { beginningOf, oldBeginning } from "../look";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
-import { adoptUsersPrompt } from "./own-words";
+import { adoptUsersPrompt, piecesOn } from "./own-words";
 import {
   anchorsOfFrames,
   attachPictures,
@@ -282,6 +283,23 @@ export function frameLacks(canvas: Canvas, node: CanvasNode): string {
   return lead.recoveryId || isShotRunning(canvas, lead)
     ? `「${node.title}」要用的「${lead.title}」已经下单、还没出图：等图出来再画这一张，不要重画`
     : `「${node.title}」要用的「${lead.title}」还没有图。先用 generate_image 照那张卡上的提示词画好（标题照旧），再画这一张`;
+}
+
+/**
+ * Words that an agent orders a planned shot with, as they are to stand on its card first, so that its film follows them. Those
+ * that tell only the picture take the place of its text there, and the shot keeps its line; nothing where that text has several
+ * places, or its user has laid it out.
+ */
+export function wordsForCard(canvas: Canvas, node: CanvasNode, words: string): string | undefined {
+  const film = canvas.nodeById(node.parentId);
+  if (!isLongShot(node) || !isLongGroup(film) || !film.longform.plan || isShotRunning(canvas, node))
+    return undefined;
+  const { prompt = "", longform } = node;
+  const { text, line, isAsWritten } = piecesOn(canvas, film, node);
+  const hasLine = (one: string) => one.includes(DIALOGUE_OPENING);
+  const ordered = { ...node, prompt: words, longform: { ...longform, dialogue: line } };
+  if (hasLine(words) || !hasLine(canvas.generationPromptFor(ordered))) return words;
+  return text && !isAsWritten && prompt.includes(text) ? prompt.replace(text, () => words) : undefined;
 }
 
 const isAlike = (ratio = "", other = "") => orientationOf(ratio) === orientationOf(other);
