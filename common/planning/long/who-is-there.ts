@@ -88,7 +88,7 @@ export function questionOf(people: { name: string; appearance: string }[], chang
   const [going, own] = [numbersOf("goesOn"), numbersOf("isOwnFrame")];
   const notes = [
     changed.some((one) => newPictures(one).length > 0) &&
-      `文字写明新配的图片拍的是片里哪个人的，那一段再加一项 "photos":{"@<ref:…>":"人物名"}；拍东西、地点的和没写明的不写。`,
+      `文字写明新配的图片拍的是片里哪个人的，在 segments 后面再写一项 "photos":{"@<ref:…>":"人物名"}，每张图片只写一次；拍东西、地点的，只有这一段才是那副样子的（小时候、换装），和没写明的都不写。`,
     going && `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 ""，换了时间、天气或地点才写。`,
     own && `第 ${own} 段的首帧是另外画的：开头和改之前一样，或者和首帧一样，都写 ""。`,
   ];
@@ -97,7 +97,8 @@ export function questionOf(people: { name: string; appearance: string }[], chang
 
 /** Of each segment; nothing for one that the model has not read, or of which it tells only what stands nowhere. */
 export function presentIn(answer: string, changed: Changed[], names: string[]): (Present | undefined)[] {
-  const segments = recordsOf(objectWithList(answer, "segments")?.segments);
+  const { segments: all, photos: shown } = objectWithList(answer, "segments") ?? {};
+  const segments = recordsOf(all);
   return changed.map((one, at) => {
     const { now } = one;
     const told = segments.find(({ segment }) => Number(/\d+/.exec(asText(segment))) === at + 1);
@@ -125,7 +126,7 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
     });
     const photos = Object.fromEntries(
       newPictures(one).flatMap((id) => {
-        const person = nameOf(trimmedText(fieldsOf(told.photos)[promptMarker(id)]));
+        const person = nameOf(trimmedText(fieldsOf(shown)[promptMarker(id)]));
         return person && [...names, ...seen].includes(person) ? [[id, person]] : [];
       }),
     );

@@ -12,8 +12,8 @@ import {
   isLongShot,
   type LongNode,
   longformFrameRows,
-  longformGroupOf,
   longformShots,
+  ownSourceOf,
   spanOf,
 } from "./group";
 import { followStoryboard } from "./run/storyboard";
@@ -97,19 +97,19 @@ export function retimeShot(canvas: Canvas, shot: LongNode, span: number) {
   }
 }
 
-/** A new plan keeps the clips in its own shape. That is the one in which all segments are ordered by now. */
-function followShape(canvas: Canvas, group: LongNode): boolean {
-  const { longform: record } = group;
-  const { ratio: before, sourceId = "" } = record;
-  const shots = longformShots(canvas, group).filter(({ imported }) => !imported);
-  const [ratio, ...others] = new Set(shots.map(({ videoRatio }) => videoRatio));
-  if (!before || !ratio || ratio === before || others.length > 0) return false;
-  record.ratio = ratio;
-  // A copied film has the node of its original, whose user may also have chosen a shape there since.
-  const node = longformGroupOf(canvas, sourceId) === group ? canvas.nodeById(sourceId) : undefined;
-  if (node && (!node.videoShapeChosen || node.videoRatio === before))
+/** A new plan keeps the clips in its own shape. That is the one in which all are made by now, once the last has come. */
+function followShape(canvas: Canvas, shot: LongNode) {
+  const group = canvas.nodeById(shot.parentId);
+  const { videoRatio: ratio } = shot;
+  if (!isLongGroup(group) || !ratio) return;
+  const { ratio: before } = group.longform;
+  const isOther = (one: LongNode) => !one.imported && one.videoRatio !== ratio;
+  if (!before || ratio === before || longformShots(canvas, group).some(isOther)) return;
+  group.longform.ratio = ratio;
+  const node = ownSourceOf(canvas, group);
+  // Its user may have chosen another there since.
+  if (node?.videoRatio === before)
     setFields(node, { videoRatio: ratio, videoOrientation: orientationOf(ratio), videoShapeChosen: true });
-  return true;
 }
 
 /** Why the shot cannot be made in another length; empty when its film follows it. */
@@ -123,9 +123,11 @@ export function lengthLockOf(canvas: Canvas, node: CanvasNode): string {
 /** Any change may have taken a shot away. */
 export function installCount(canvas: Canvas) {
   canvas.hooks.resultLanded.add((node) => {
-    const span = node.longform?.nextSpan;
+    if (!isLongShot(node) || node.imported) return;
+    followShape(canvas, node);
+    const span = node.longform.nextSpan;
     // A film of the user's own is not the take that was ordered in that length.
-    if (!span || !isLongShot(node) || node.imported) return;
+    if (!span) return;
     // An undo brings the old take back with its length, and not the wish for another.
     canvas.inStep(undefined, () => delete node.longform.nextSpan);
     retimeShot(canvas, node, span);
@@ -133,9 +135,7 @@ export function installCount(canvas: Canvas) {
   canvas.hooks.changed.add(({ nodes }) => {
     const changed = nodes
       .filter(isLongGroup)
-      .filter((group) =>
-        [countShots, followStoryboard, followShape].map((follow) => follow(canvas, group)).includes(true),
-      );
+      .filter((group) => [countShots(canvas, group), followStoryboard(canvas, group)].includes(true));
     if (changed.length > 0) canvas.renderAll();
   });
 }

@@ -52,6 +52,12 @@ export function longShotById(canvas: Canvas, id: string | undefined): LongNode |
 export const longformGroupOf = ({ state }: Canvas, sourceId: string) =>
   state.nodes.filter(isLongGroup).find(({ longform }) => longform.sourceId === sourceId);
 
+/** The node that a film was planned on, unless another film has it, too: what changes there changes both. */
+export function ownSourceOf({ state, nodeById }: Canvas, { longform: { sourceId } }: LongNode) {
+  const films = state.nodes.filter((one) => isLongGroup(one) && one.longform.sourceId === sourceId);
+  return films.length === 1 ? nodeById(sourceId) : undefined;
+}
+
 export const longformMasterOf = (canvas: Canvas, group: LongNode) => canvas.nodeById(group.longform.masterId);
 
 const marked =

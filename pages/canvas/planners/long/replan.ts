@@ -5,11 +5,18 @@ import type { Canvas } from "../../core/canvas";
 import type { CanvasNode, Reference } from "../../core/types";
 import { CANCEL, openDialog, paragraph } from "../dialog";
 import { groupWorkOf } from "../group-work";
-import { edit } from "../laying";
 import { isSameIdea, materialsOf, referenceFilm } from "./film/draft";
 import { startLongfilmPlan } from "./film/roads";
 import { correctedScript } from "./film/script-audio";
-import { isLongFilm, isMaking, type LongNode, longfilmAnchorNode, longformShots, namesOf } from "./group";
+import {
+  isLongFilm,
+  isMaking,
+  type LongNode,
+  longfilmAnchorNode,
+  longformShots,
+  namesOf,
+  ownSourceOf,
+} from "./group";
 import { opensWaitingPlan, REPLAN_BUSY } from "./planning";
 import { openLongformDuration } from "./reshoot/entry";
 
@@ -35,7 +42,9 @@ function replanReshoot(canvas: Canvas, group: LongNode, node: CanvasNode, versio
  * Whoever has got their first photo in a segment has it in the next plan, too: what that makes anew would else show somebody
  * else. Beside a lead who was drawn, they would be taken for the lead.
  */
-function wirePeople(canvas: Canvas, group: LongNode, node: CanvasNode) {
+function wirePeople(canvas: Canvas, group: LongNode) {
+  const node = ownSourceOf(canvas, group);
+  if (!node) return;
   const [names, pictures] = [namesOf(group), canvas.videoImageReferences(node)];
   const peopleOn = (picture: ReferenceRecord) =>
     shownOn(picture, names, group.longform.storyBible?.materials).people;
@@ -51,7 +60,8 @@ function wirePeople(canvas: Canvas, group: LongNode, node: CanvasNode) {
     known.push(name);
     return [{ id: of, kind: "image", name, src, subjectId }];
   });
-  if (photos.length > 0) edit(canvas, () => node.references.push(...photos));
+  // Whoever leaves the new plan takes back with an undo what they did before.
+  canvas.inStep(undefined, () => node.references.push(...photos));
 }
 
 /** A group stays until its new plan is laid. */
@@ -67,7 +77,6 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const { source = "idea", mode = "hybrid", storyBible, keyframesFirst } = record;
   const refNode = referenceFilm(canvas, node, record.refSourceId);
   if (source === "ref" && !refNode?.src) return canvas.toast("参考视频节点已经不在了，没法重新规划", "alert");
-  wirePeople(canvas, group, node);
   const wired = materialsOf(canvas, node, source);
   const materials = { ...wired, corrected: correctedScript(canvas, group, wired) };
   if (source === "idea" && !materials.prompt)
@@ -76,12 +85,14 @@ export async function replanLongfilm(canvas: Canvas, group: LongNode) {
   const wished = canvas.longfilmDurationRequest(node);
   const isNewLength = record.askedSeconds !== undefined && wished > 0 && wished !== record.askedSeconds;
   if (opensWaitingPlan(canvas, { ...materials, replacesGroupId: group.id })) return;
+  const isKnown = materials.corrected || isSameIdea(record, materials);
+  if (isKnown) wirePeople(canvas, group);
   await startLongfilmPlan(canvas, {
     ...materials,
     refNode,
     mode,
     // It stands in for a director who does not answer.
-    storyBible: materials.corrected || isSameIdea(record, materials) ? storyBible : undefined,
+    storyBible: isKnown ? storyBible : undefined,
     planVersion,
     replacesGroupId: group.id,
     target: Math.round((isNewLength && wished) || record.targetSeconds || record.total || 60),

@@ -120,6 +120,25 @@ test.each([
 });
 
 test.each([
+  ["whose original was made anew upright", true],
+  ["on whose cards an upright shape was only tried", false],
+])("the next plan of a wide film %s is wide", async (_, isCopied) => {
+  const film = await laidFilm(speaks("甲", "乙"));
+  const { canvas, run, group, lay, shots } = film;
+  await run();
+  const replaced = isCopied ? copyGroup(canvas, group).get(group.id)! : group;
+  const choose = (id: string, videoRatio: string) =>
+    edit(canvas, () => Object.assign(canvas.nodeById(id)!, { videoRatio }));
+  for (const { id } of shots()) {
+    choose(id, "9:16");
+    if (isCopied) await order(film, id);
+  }
+  if (!isCopied) choose(shots()[0].id, "16:9");
+  const next = await lay(speaks("甲", "乙"), { replacesGroupId: replaced.id });
+  expect([next.longform.ratio, Boolean(shots(next)[0].src)]).toEqual(["16:9", true]);
+});
+
+test.each([
   ["whose first photo it is", ["外婆"], "小雅", true],
   ["who has another in the film", ["外婆"], "外婆", false],
   ["where the lead was drawn", [], "小雅", false],
@@ -135,8 +154,8 @@ test.each([
     const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
     const [, second] = shots();
     const mark = promptMarker(photo.id);
-    const read = { segment: 1, seen: ["小雅"], photos: person && { [mark]: person } };
-    const content = JSON.stringify({ segments: [read], ...storyBible, shots: beats });
+    const read = { segments: [{ segment: 1, seen: ["小雅"] }], photos: person && { [mark]: person } };
+    const content = JSON.stringify({ ...read, ...storyBible, shots: beats });
     Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
     edit(canvas, () => {
       canvas.state.edges.push({ id: "wire", from: photo.id, to: second.id });
@@ -150,6 +169,31 @@ test.each([
     expect(has).toEqual([false, true, isThere]);
   },
 );
+
+test("a photo in a segment leaves a new plan its typed rows, and is not in one of another idea", async () => {
+  const storyBible = bibleOf({ 外婆: "", 小雅: "" });
+  const beats = speaks("外婆", "小雅");
+  const film = await laidFilm(beats, { storyBible }, { references: photosOf("外婆") });
+  const { canvas, group, settled, shots } = film;
+  canvas.ui.state.route = "canvas";
+  const content = JSON.stringify({ ...storyBible, shots: beats });
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  async function firstRow() {
+    for (const old of document.querySelectorAll("dialog")) old.remove();
+    await settled(replanLongfilm(canvas, group));
+    return document.querySelector<HTMLTextAreaElement>("dialog textarea")!;
+  }
+  const row = await firstRow();
+  row.value = "外婆牵着狗";
+  row.dispatchEvent(new Event("input", { bubbles: true }));
+  const photo = canvas.addNode("image", { title: "小雅", src: "photo.png", status: "ready" })!;
+  edit(canvas, () => canvas.state.edges.push({ id: "wire", from: photo.id, to: shots()[1].id }));
+  expect((await firstRow()).value).toBe("外婆牵着狗");
+  const node = canvas.nodeById(group.longform.sourceId)!;
+  node.prompt = "一只柯基在雪地里奔跑";
+  await firstRow();
+  expect(node.references.map(({ name }) => name)).toEqual(["外婆"]);
+});
 
 test("a clip that a new plan keeps has the photos that its user has put on its card, and no deleted card of the film", async () => {
   const { canvas, run, group, lay, shots } = await laidFilm(speaks("甲", "乙"), {

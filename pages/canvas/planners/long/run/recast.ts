@@ -79,8 +79,10 @@ export function castOf(canvas: Canvas, group: LongNode, shot: LongNode, before =
     const own = id === anchor?.id ? ownLead : ownOf(name);
     return (own ?? shot.references.find((one) => of && one.of === of))?.id ?? id;
   };
-  const isPortrait = ({ id, name = "" }: { id: string; name?: string }) =>
-    id.startsWith("lf-char-") && name.split("、").every((one) => people.includes(one));
+  const shownAs = anchor ? [...people, nameOf(anchor)] : people;
+  const isPortrait = (one: Reference) =>
+    (one.id.startsWith("lf-char-") || isExchanged(one)) &&
+    (one.name ?? "").split("、").every((name) => shownAs.includes(name));
   const planned = charRefs.filter(isPortrait).map((one) => ownOf(one.name) ?? { ...one, id: known(one.id) });
   const portraits = ownLead ? [ownLead, ...planned] : planned;
   const isSent = ({ id }: { id: string }) =>
@@ -96,7 +98,7 @@ export function castOf(canvas: Canvas, group: LongNode, shot: LongNode, before =
     /** Gives a card their pictures, in place of those that it has of the film's people. */
     dress(card: CanvasNode) {
       const others = card.references.filter(
-        (one) => !isPortrait(one) && !isExchanged(one) && one.id !== (anchor && copyId(anchor)),
+        (one) => !isPortrait(one) && one.id !== (anchor && copyId(anchor)),
       );
       card.references = [...portraits.map((one) => ({ ...one })), ...others];
       canvas.state.edges = canvas.state.edges.filter(({ from, to }) => from !== anchor?.id || to !== card.id);
