@@ -91,16 +91,10 @@ export function tellFirstFrame(
   if (!frame || !mark?.told) return;
   const { told, isTailBridge } = mark;
   const { unread, ...drawn } = mark.drawn ?? { ...told, unread: undefined };
-  const typed = ownWords(canvas, film, frame, frame.prompt);
+  const own = (text?: string) => ownWords(canvas, film, frame, text);
+  const typed = own(frame.prompt);
   // Who has only added something there has added it to the new words, too.
-  const added =
-    typed &&
-    ownWords(
-      canvas,
-      film,
-      frame,
-      typed.text.replace(told.text, () => is.text),
-    );
+  const added = typed && own(typed.text.replace(told.text, () => is.text));
   // The picture came when all of this stood there.
   const isForThis = unread !== undefined && unread === shot.prompt;
   const isBack = seenIn(is.text) === seenIn(drawn.text);
@@ -148,11 +142,7 @@ export function noteDrawn(canvas: Canvas, frame: CanvasNode) {
  * The photos of a shot have changed: its first frame is drawn from the same ones, and its words name them.
  * `heirs`: for each photo that has left the shot, by the id that it had there, the id of the one in its place, if any.
  */
-export function followPhotos(
-  canvas: Canvas,
-  shot: CanvasNode,
-  heirs: ReadonlyMap<string, string | undefined>,
-) {
+export function followPhotos(canvas: Canvas, shot: CanvasNode, heirs: Map<string, string | undefined>) {
   const film = canvas.nodeById(shot.parentId);
   const frame = film && isLongShot(shot) ? longfilmFrameNode(canvas, film, indexOf(shot)) : undefined;
   const { told, isTailBridge } = frame?.longfilmFrame ?? {};
@@ -167,10 +157,7 @@ export function followPhotos(
   reword(frame, retold(frame.prompt));
   frame.longfilmWritten &&= retold(frame.longfilmWritten);
   const lent = shot.references.filter(({ id }) => [...heirs.values()].includes(id) && !canvas.nodeById(id));
-  frame.references = [
-    ...frame.references.filter(({ id }) => !heirs.has(id)),
-    ...lent.map((one) => ({ ...one })),
-  ];
+  frame.references = [...frame.references.filter(({ id }) => !heirs.has(id)), ...structuredClone(lent)];
   canvas.state.edges = canvas.state.edges.filter(({ from, to }) => to !== frame.id || !heirs.has(from));
   if (isLongGroup(film) && isLongShot(shot)) sharePhotos(canvas, film, shot);
 }
