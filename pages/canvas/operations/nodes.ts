@@ -4,7 +4,7 @@ import { statesOf } from "../../../common/planning/long/voice-roles";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { isRunning } from "../../../common/records/node-status";
 import type { NodeQuestion } from "../../../common/records/node-view";
-import { asText, type Fields, listOf } from "../../../common/values";
+import { type Fields, listOf } from "../../../common/values";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -378,7 +378,7 @@ export function installNodeTools(canvas: Canvas) {
       // It would be written back as it was before.
       (isOutdated && isWritten && OUTDATED) ||
       (prompt ? changedLineOf(canvas, node, String(prompt)) : "") ||
-      (Array.isArray(list) && whyIncomplete(canvas, node, list, seen, asText(prompt)));
+      (Array.isArray(list) && whyIncomplete(canvas, node, list, seen, prompt));
     if (whyNot) return refuse(whyNot);
     const [isUsers, before, rowsBefore] = [isReworded(node), node.prompt ?? "", listOf(node.rows).length];
     canvas.pushHistory();

@@ -223,14 +223,17 @@ export function whyIncomplete(
   node: CanvasNode,
   ids: unknown[],
   seen: string[],
-  prompt: string,
+  prompt: unknown,
 ): string {
-  const { gone, fresh } = compared(canvas, node, ids, seen);
-  const named = prompt ? promptMarkers(prompt).map(({ refId }) => refId) : namedOn(node);
+  const change = compared(canvas, node, ids, seen);
+  const [gone, fresh] = [change.gone, change.fresh].map((all) => all.filter(isPicture));
+  const isReworded = prompt !== undefined;
+  const named = isReworded ? promptMarkers(String(prompt)).map(({ refId }) => refId) : namedOn(node);
   const lost = gone.filter(
-    ({ photo, pictures }) => (photo === undefined) === !!prompt && pictures.some((id) => named.includes(id)),
+    ({ photo, pictures }) =>
+      (photo === undefined) === isReworded && pictures.some((id) => named.includes(id)),
   );
-  if (!lost.some(isPicture) || fresh.filter(isPicture).length >= gone.filter(isPicture).length) return "";
+  if (lost.length === 0 || fresh.length >= gone.length) return "";
   const titles = lost.map(({ id, photo }) => `「${photo ?? canvas.nodeById(id)?.title}」（${id}）`);
   return `没有修改：提示词里还有${titles.join("、")}，reference_node_ids 里却没有。这个列表会换掉全部参考：要留的也写上，不要的从提示词里去掉`;
 }
