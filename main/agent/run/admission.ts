@@ -1,6 +1,6 @@
 import { canvasVideoModelId, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { isNodeGone, type NodeView, nodeIn } from "../../../common/records/node-view";
-import { asText, isGiven, listOf } from "../../../common/values";
+import { asText, isGiven, listOf, trimmedText } from "../../../common/values";
 import { isOutside, type ToolArgs } from "../../base/tools/record";
 import { readReferenceNodes } from "../generation/references";
 import type { AgentContext, AgentTool, RequestedCall } from "../types";
@@ -148,14 +148,18 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
 }
 
 /**
- * A film that goes on from another one of the same step would be sent without it. A segment that begins with the end of one
- * which is made anew waits for that by itself, but not for one that is refused here.
+ * A film that goes on from another one of the same step would be sent without it, and one whose voice is spoken anew there with
+ * the old one. A segment that begins with the end of one which is made anew waits for that by itself, but not for one that is
+ * refused here.
  */
-async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) {
+async function refuseTooEarly({ context: { canvas } }: Run, calls: readonly PreparedCall[]) {
   const submits = calls.filter(({ name }) => name === SUBMITS);
-  if (submits.length < 2) return;
+  const spoken = calls.flatMap(({ name, args, error }) =>
+    name === "generate_audio" && !error ? trimmedText(args.title) || [] : [],
+  );
+  if (submits.length === 0 || submits.length + spoken.length < 2) return;
   const ids = submits.map(({ args }) => args.node_id);
-  const films = await readReferenceNodes(ids, context.canvas, { with_previous: true });
+  const films = await readReferenceNodes(ids, canvas, { with_previous: true });
   const isSent = (film: string) => submits.some(({ args, error }) => args.node_id === film && !error);
   for (const call of submits.filter(({ error }) => !error)) {
     const { upstream = [], modelId, previous } = films.find(({ id }) => id === call.args.node_id) ?? {};
@@ -164,6 +168,9 @@ async function refuseTooEarly({ context }: Run, calls: readonly PreparedCall[]) 
     const refused = previous && !isSent(previous) ? previous : "";
     const first = films.find((film) => film.id === refused || isAwaited(film));
     if (first) call.error = `没有提交，也没有扣费：它接着「${first.title}」拍，等那一段完成再提交`;
+    const sounds = upstream.flatMap(({ id, type }) => (type === "audio" && spoken.length > 0 ? id : []));
+    const voice = (await readReferenceNodes(sounds, canvas)).find(({ title = "" }) => spoken.includes(title));
+    if (voice) call.error = `没有提交，也没有扣费：它要用的「${voice.title}」这一步才重录，下一步再提交`;
   }
 }
 

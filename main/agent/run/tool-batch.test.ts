@@ -378,6 +378,27 @@ test.each([
   },
 );
 
+test("a film does not go along with a voice that the same step has spoken anew", async () => {
+  const args = { node_id: { type: "string" }, title: { type: "string" } } as const;
+  const tool = (name: string): TestTool => ({ name, args, sideEffect: "cost", run: done });
+  const run = testRun({ tools: [tool("generate_audio"), tool("submit_video_node")] });
+  const upstream = [{ id: "voice", type: "audio" }];
+  run.context.canvas.call = async (_tool, { id }: any) => {
+    const data =
+      id === "voice" ? { id, type: "audio", title: "角色音色 · 甲" } : { id, type: "video", upstream };
+    return { ok: true, error: "", data } as never;
+  };
+  const submit = { tool: "submit_video_node", args: { node_id: "1" } };
+  const errorAfter = async (title: string) => {
+    const calls = [{ tool: "generate_audio", args: { title } }, submit];
+    return errorsOf(await executeToolBatch(run, calls, { thought: "" }))[1];
+  };
+  expect([await errorAfter("角色音色 · 甲"), await errorAfter("片头")]).toEqual([
+    expect.stringContaining("下一步再提交"),
+    "",
+  ]);
+});
+
 test("who does not want a film's first clip listened to can have the next one all the same", async () => {
   const args = { node_id: { type: "string" } } as const;
   const submit = paid(done, {
