@@ -58,6 +58,7 @@ const QUOTED = [
 ].join("|");
 /** Without what is said in a scene or written in a picture: none of that is meant for the reader. */
 export const withoutQuoted = (text: string) => text.replace(new RegExp(QUOTED, "g"), "");
+export const quotedIn = (text: string): string[] => text.match(new RegExp(QUOTED, "g")) ?? [];
 /** Changes all but that. */
 export const aroundQuoted = (text: string, change: (words: string) => string) =>
   text

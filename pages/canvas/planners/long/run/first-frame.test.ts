@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { edit } from "../../laying";
+import { openBatchFrameDialog } from "../batch-frames";
 import type { LongNode } from "../group";
 import { bibleOf, laidFilm, order, photosOf } from "../long.fixture";
 import { followPhotos } from "./first-frame";
@@ -71,6 +72,47 @@ test.each([
   },
 );
 
+test.each([
+  ["how she looks", "短发", "盘发", /林夏：盘发。.*逆光里，林夏看着「平安」/s],
+  ["a sign", "平安", "福到", /逆光里，林夏看着「福到」/],
+])(
+  "a first frame with words of its user has %s as the segment tells it by now, and is not old",
+  async (_, from, to, drawn) => {
+    const { canvas, change, clip, draw, frames, run } = await filmOf();
+    change("看报", "看着「平安」", "林夏看着「平安」");
+    await run();
+    const [frame] = frames();
+    edit(canvas, () => void (frame.prompt = frame.prompt!.replace("林夏看", "逆光里，林夏看")));
+    await draw();
+    change(from, to);
+    expect(await clip()).toBe("");
+    expect((await draw()).prompt).toMatch(drawn);
+  },
+);
+
+test("a first frame that was planned in words of its own is drawn so after a comma was corrected", async () => {
+  const beat = { seconds: 10, prompt: "林夏看报，翻过一页", firstFramePrompt: "林夏坐下" };
+  const { canvas, frames, run, sent, shots } = await laidFilm([beat], { keyframesFirst: true });
+  expect(frames()[0].prompt).toContain(beat.firstFramePrompt);
+  edit(canvas, () => void (shots()[0].prompt = shots()[0].prompt!.replace("看报，", "看报、")));
+  await run();
+  expect(sent.some(({ prompt, size }) => size && prompt.includes(beat.firstFramePrompt))).toBe(true);
+});
+
+test("a first frame that was drawn with all others shows its segment again once a change is taken back", async () => {
+  const { canvas, change, clip, frames, group, run, settled } = await filmOf();
+  await run();
+  const { src } = frames()[0];
+  openBatchFrameDialog(canvas, group);
+  [...document.querySelectorAll<HTMLElement>("dialog .primary")].at(-1)!.click();
+  await settled(new Promise((resolve) => setTimeout(resolve, 20_000)));
+  expect(frames()[0].src).not.toBe(src);
+  change("看报", "弹琴");
+  expect(await clip()).toContain("开头还是原来的画面");
+  change("弹琴", "看报");
+  expect(await clip()).toBe("");
+});
+
 test("who has another photo in a segment has it in the first frame, which is told whose it is, until that is taken off", async () => {
   const { canvas, change, draw, frames, shots } = await filmOf(...NAMES);
   change("林夏看报", "老周看报", "老周看报");
@@ -112,4 +154,21 @@ test.each([
   delete frame.longfilmWritten;
   for (const _ of "ab") canvas.hooks.opening.run(canvas.state.nodes);
   expect(await clip()).toEqual(told && expect.stringContaining(told));
+});
+
+test("an older project knows whoever came to a segment that goes on from another, and misses them at no end", async () => {
+  const beats = ["林夏看报", "林夏浇花，老周进来"].map((prompt, at) => ({
+    seconds: 10,
+    prompt,
+    characters: NAMES.filter((name) => prompt.includes(name)),
+    transitionType: at ? ("continue" as const) : ("hard_cut" as const),
+  }));
+  const storyBible = bibleOf({ 林夏: "短发", 老周: "白发" });
+  const film = await laidFilm(beats, { mode: "hybrid", keyframesFirst: true, storyBible });
+  await film.run();
+  const [, frame] = film.frames();
+  const mark = { ...OLDER, groupId: frame.parentId, index: 1, isTailBridge: true, shows: ["林夏"] };
+  Object.assign(frame, { longfilmFrame: mark });
+  film.canvas.hooks.opening.run(film.canvas.state.nodes);
+  expect(await order(film, film.shots()[1].id)).toBe("");
 });

@@ -1,9 +1,10 @@
-import { withoutQuoted } from "../../../../../common/names-in-text";
+import { quotedIn, withoutQuoted } from "../../../../../common/names-in-text";
 import { peopleIn } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { longfilmKeyframePrompt } from "../../../../../common/planning/long/shot-prompts";
 import { promptMarkers, renameMarkers, withoutNumbers } from "../../../../../common/prompts/prompt-tokens";
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
+import { cleanText } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import type { FirstMoment } from "../fields";
@@ -43,7 +44,7 @@ const peopleNamed = (canvas: Canvas, film: LongNode, text: string) =>
 
 /** Words on a first frame's card that the film has not written there: those of its user or of an agent. */
 function ownWords(canvas: Canvas, film: LongNode, frame: CanvasNode, text = ""): FirstMoment | undefined {
-  if (text === (frame.longfilmWritten ?? "")) return undefined;
+  if (cleanText(text) === cleanText(frame.longfilmWritten)) return undefined;
   const named = peopleNamed(canvas, film, text);
   return { text, people: named.length > 0 ? named : (frame.longfilmFrame?.told?.people ?? []), isOwn: true };
 }
@@ -74,6 +75,20 @@ function write(canvas: Canvas, film: LongNode, shot: LongNode, frame: CanvasNode
   frame.longfilmWritten = frame.prompt = isOwn ? text : written;
 }
 
+/** A shot's text, and how its people look there. */
+type Telling = FirstMoment & { looks: string };
+
+/** Nobody is asked how somebody looks, or what is said or written there: a first frame's words tell that at once. */
+function retold(words = "", was: Telling, is: Telling): string {
+  const pieces = ({ text, looks }: Telling) => [looks.split(/(?<=。)(?=[^。：]+：)/), quotedIn(text)];
+  const now = pieces(is);
+  return pieces(was).reduce((told, before, kind) => {
+    const come = now[kind].filter((one) => !before.includes(one));
+    const gone = before.filter((one) => !now[kind].includes(one));
+    return gone.reduce((text, one, at) => text.replace(one, () => come[at] ?? ""), told);
+  }, words);
+}
+
 /**
  * A shot has changed from `was` to `is`. `first` tells how it begins by now, and is empty where that is as before; where nobody has
  * read it, it begins as before as long as its first clause does.
@@ -82,15 +97,20 @@ export function tellFirstFrame(
   canvas: Canvas,
   film: LongNode,
   shot: LongNode,
-  was: FirstMoment,
-  is: FirstMoment,
-  { first, hasOtherLooks }: { first?: string; hasOtherLooks: boolean },
+  was: Telling,
+  is: Telling,
+  first?: string,
 ) {
   const frame = longfilmFrameNode(canvas, film, indexOf(shot));
   const mark = frame?.longfilmFrame;
   if (!frame || !mark?.told) return;
-  const { told, isTailBridge } = mark;
-  const { unread, ...drawn } = mark.drawn ?? { ...told, unread: undefined };
+  const { isTailBridge, drawn: picture = { ...mark.told, unread: undefined } } = mark;
+  const { unread } = picture;
+  const [told, drawn] = [mark.told, picture].map(
+    ({ text, people, isOwn }): FirstMoment => ({ text: retold(text, was, is), people, isOwn }),
+  );
+  reword(frame, retold(frame.prompt, was, is));
+  frame.longfilmWritten &&= retold(frame.longfilmWritten, was, is);
   const own = (text?: string) => ownWords(canvas, film, frame, text);
   const typed = own(frame.prompt);
   // Who has only added something there has added it to the new words, too.
@@ -99,7 +119,8 @@ export function tellFirstFrame(
   const isForThis = unread !== undefined && unread === shot.prompt;
   const isBack = seenIn(is.text) === seenIn(drawn.text);
   // One that is still to be drawn may as well show all that is told.
-  const isLike = ({ text }: FirstMoment) => (mark.drawn ? beginsAs(is.text, text) : is.text === text);
+  const isLike = ({ text }: FirstMoment) =>
+    mark.drawn ? beginsAs(is.text, text) : seenIn(is.text) === seenIn(text);
   const known = [
     isBack && drawn,
     (isLike(was) || (isTailBridge && first === undefined)) && told,
@@ -113,8 +134,7 @@ export function tellFirstFrame(
   const next = isForThis && drawn.isOwn ? drawn : read;
   frame.longfilmFrame = { ...mark, told: next, drawn: mark.drawn && (isForThis ? next : drawn) };
   const isOther = next.text !== told.text || next.people.join() !== told.people.join();
-  if (!isTailBridge && next.text !== frame.prompt && (isOther || (hasOtherLooks && !typed)))
-    write(canvas, film, shot, frame, told);
+  if (!isTailBridge && next.text !== frame.prompt && isOther) write(canvas, film, shot, frame, told);
 }
 
 /** Another picture comes, which was drawn from what its card said when it was ordered. */

@@ -22,8 +22,10 @@ export function readOlderFrames(nodes: CanvasNode[]) {
       const text = frame.prompt?.split("\n\n").at(-2) ?? video.longform.rawPrompt ?? "";
       const people = mark.told?.people ?? peopleSeen(film, video, peopleListed(family, film));
       const shown = shows?.filter((name) => !isNarrator(name)) ?? people;
+      // Who has come to a shot that goes on from another is not missed at its end.
+      const seen = isTailBridge ? people.filter((name) => shown.includes(name)) : people;
       const drawn = frame.src ? { text: begins ?? text, people: shown, unread } : undefined;
-      frame.longfilmFrame = { groupId, index, isTailBridge, told: { text, people }, drawn };
+      frame.longfilmFrame = { groupId, index, isTailBridge, told: { text, people: seen }, drawn };
       frame.longfilmWritten = frame.prompt;
     }
   }

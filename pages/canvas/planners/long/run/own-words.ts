@@ -195,10 +195,9 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const isRecast =
     now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
   const cast = isRecast ? recast(canvas, group, shot, before.looks ?? "") : undefined;
-  const was = { text: before.shown?.text ?? shownIn(planned), people: had.people };
-  const is = { text: card.shown?.text ?? shownIn(now.prompt), people: has.people };
-  const hasOtherLooks = card.looks !== (before.looks ?? "");
-  tellFirstFrame(canvas, group, shot, was, is, { first: present?.first, hasOtherLooks });
+  const was = { text: before.shown?.text ?? shownIn(planned), people: had.people, looks: before.looks ?? "" };
+  const is = { text: card.shown?.text ?? shownIn(now.prompt), people: has.people, looks: card.looks };
+  tellFirstFrame(canvas, group, shot, was, is, present?.first);
   writePrompt(
     shot,
     cast && isAsWritten
