@@ -99,6 +99,15 @@ test("a first frame that was planned in words of its own is drawn so after a com
   expect(sent.some(({ prompt, size }) => size && prompt.includes(beat.firstFramePrompt))).toBe(true);
 });
 
+test("an English segment whose second sentence was changed begins as before, though nobody has read it", async () => {
+  const prompt = "Lin reads a paper. She turns a page.";
+  const film = await laidFilm([{ seconds: 10, prompt, characters: ["Lin"] }], { keyframesFirst: true });
+  await film.run();
+  const [shot] = film.shots();
+  edit(film.canvas, () => void (shot.prompt = shot.prompt!.replace("turns a page", "stands up")));
+  expect(await order(film, shot.id)).toBe("");
+});
+
 test("a first frame that was drawn with all others shows its segment again once a change is taken back", async () => {
   const { canvas, change, clip, frames, group, run, settled } = await filmOf();
   await run();

@@ -31,7 +31,7 @@ import { castOf, sharePhotos } from "./recast";
 /** A comma, the number of a picture and what is said cannot be seen. */
 const seenIn = (text: string) => soundOf(withoutNumbers(withoutQuoted(text)));
 const beginsAs = (text: string, before: string) =>
-  seenIn(text).startsWith(seenIn(/[^，。；！？,;!?\n]+/.exec(withoutQuoted(before))?.[0] ?? ""));
+  seenIn(text).startsWith(seenIn(/[^，。；！？,.;!?\n]+/.exec(withoutQuoted(before))?.[0] ?? ""));
 
 export const showsOther = ({ longfilmFrame: { told, drawn } = {} as never }: CanvasNode): boolean =>
   told !== undefined &&
