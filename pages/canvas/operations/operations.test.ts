@@ -284,7 +284,7 @@ test("a picture that an agent has numbered stays the one that is meant, whatever
   expect(sent()).toBe("她 看 雨");
   // Its first picture is the first frame.
   film.modelId = "video-frames";
-  update({ reference_node_ids: ids(her, rain) });
+  update({ reference_node_ids: ids(her, rain, write({ kind: "audio", src: "雨声.mp3", status: "ready" })) });
   expect(sent()).toBe("雨 看 她");
 
   // What is added comes behind what the card has itself.

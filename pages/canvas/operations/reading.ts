@@ -34,15 +34,13 @@ export function wordsOf(canvas: Canvas, node: CanvasNode): string[] {
   if (type === "table") return [shortHash([columns, rows])];
   return type === "text" ? [shortHash(text)] : statesOf(numberPictures(canvas, node) ?? "");
 }
-/** With the photos on its card that the run has seen there, or put there itself. */
+/** With what feeds its card and the run has seen there, or put there itself. */
 export function withState(canvas: Canvas, node: CanvasNode, args: Fields) {
   const { seen, told, with_photos, reference_node_ids, append_reference_node_ids } = args;
   if (seen === undefined) return {};
   const given = [...listOf(reference_node_ids), ...listOf(append_reference_node_ids)];
   const known = [...seenIn(seen).photos, ...given];
-  const photos = feedingOf(canvas, node).filter(
-    (one) => one.photo !== undefined && ((told && with_photos) || known.includes(one.id)),
-  );
+  const photos = feedingOf(canvas, node).filter(({ id }) => (told && with_photos) || known.includes(id));
   return { state: [wordsOf(canvas, node)[0], ...photos.map((one) => one.id)].join(" ") };
 }
 export function seenIn(state: unknown) {

@@ -212,6 +212,40 @@ test.each(PEOPLE)("the new photo of %s stays with its clip when the film is plan
   expect(shown(canvas, kept).sort()).toEqual(before);
 });
 
+test("on a film's segment nobody loses their photo whom its words name, or whom an agent has not seen there", async () => {
+  const { canvas, shot } = await filmOfTwo();
+  const { read, update } = agentOn(canvas);
+  const fresh = canvas.addNode("image", { title: "婆婆", src: "婆婆.png", status: "ready" })!;
+  const before = read(shot.id);
+  const wired = canvas.state.edges.flatMap(({ from, to }) => (to === shot.id ? from : []));
+  for (const prompt of [undefined, "阿梅扫地，林夏看着，婆婆端茶进来"])
+    expect(update(shot.id, { prompt, reference_node_ids: [fresh.id] })).toMatchObject({
+      ok: false,
+      error: expect.stringMatching("「定妆参考」.*「阿梅.png」"),
+    });
+  expect(read(shot.id)).toEqual(before);
+  // A run that was begun before copies were told of.
+  agentOn(canvas).update(shot.id, { reference_node_ids: [...wired, fresh.id] });
+  expect(shown(canvas, shot).sort()).toEqual(["婆婆", "林夏", "阿梅"].sort());
+});
+
+test("a long list that is given back loses nothing", () => {
+  const card = canvas.addNode("video")!;
+  for (let at = 0; at < 10; at += 1) canvas.connectNodes(cardOf(`图${at}`).id, card.id);
+  card.references = ["照1", "照2", "照3"].map((name) => ({ id: idOf(name), name, src: name, kind: "image" }));
+  const { read, update } = agentOn(canvas);
+  const before = read(card.id);
+  update(card.id, { reference_node_ids: before });
+  expect(read(card.id)).toEqual(before);
+});
+
+test("a photo that is taken off a card leaves its words, too", () => {
+  const card = canvas.addNode("image", { prompt: `${promptMarker(idOf("照片"))} 走来` })!;
+  card.references = [{ id: idOf("照片"), name: "照片", src: "照片.jpg", kind: "image" }];
+  canvas.applyTool("canvas_graph_op", { action: "disconnect", from_id: idOf("照片"), to_id: card.id });
+  expect(card.prompt).toBe("走来");
+});
+
 test("an agent can read the photos of a copied film, though these show others by now than those of the first", async () => {
   const { canvas, film, shot } = await filmOfTwo();
   const photo = canvas.state.nodes.find(({ title }) => title === "阿梅.png")!;

@@ -1,21 +1,25 @@
 import { videoCapsOf } from "../../../common/models/catalogue-rules";
+import { connectedNodes } from "../../../common/models/inputs";
 import { namedBy } from "../../../common/models/prompt-text";
 import {
   ADDED,
   goesWith,
   isOwnPhoto,
   orderBySlot,
+  ownSources,
   photosCalled,
   shownNow,
   videoRefKey,
 } from "../../../common/models/references";
 import type { MediaKind } from "../../../common/models/types";
 import { whyAwaited } from "../../../common/models/unused-inputs";
+import { findNames } from "../../../common/names-in-text";
 import {
   promptMarker,
   promptMarkers,
   renameMarkers,
   replaceMarkers,
+  stripPromptMarker,
 } from "../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
@@ -23,7 +27,7 @@ import type { CanvasNode, Reference } from "../core/types";
 import { copyId } from "../planners/long/frames";
 import { isLongShot, isUsersPrompt, type LongNode, reword } from "../planners/long/group";
 import { followPhotos } from "../planners/long/run/first-frame";
-import { nameOf, photosNamed } from "../planners/long/run/recast";
+import { nameOf, ownText } from "../planners/long/run/recast";
 
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
@@ -146,7 +150,9 @@ export function sourceCalled(canvas: Canvas, id: unknown) {
 /** What a list names, in its order: what feeds the node already, and what does not yet. */
 function listed(canvas: Canvas, node: CanvasNode, ids: unknown): Source[] {
   const feeding = feedingOf(canvas, node);
-  const given = (Array.isArray(ids) ? ids.slice(0, MAX_REFERENCES) : []).map((id) => String(id ?? "").trim());
+  // Beside what is there: whoever gives a long list back loses nothing.
+  const most = feeding.length + MAX_REFERENCES;
+  const given = (Array.isArray(ids) ? ids.slice(0, most) : []).map((id) => String(id ?? "").trim());
   const sources = given.flatMap((id): Source | [] => {
     const known = feeding.find(isCalled(id));
     const called = known ? undefined : sourceCalled(canvas, id);
@@ -199,24 +205,31 @@ export function attachReferenceEdges(
 const isPlanned = (node: CanvasNode): node is LongNode =>
   isLongShot(node) && node.longform.rawPrompt !== undefined;
 
-/** Whom a node's words name. Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
-const namedOn = (node: CanvasNode) =>
-  isPlanned(node) && !isUsersPrompt(node)
-    ? photosNamed(node.longform)
-    : promptMarkers(node.prompt).map(({ refId }) => refId);
+/** Its film writes the words around a segment's photos, and writes them anew when it is ordered. */
+const wordsOn = (node: CanvasNode) =>
+  isPlanned(node) && !isUsersPrompt(node) ? ownText(node.longform) : (node.prompt ?? "");
+const namedIn = (words: string) => promptMarkers(words).map(({ refId }) => refId);
 
-/** What a list changes. A photo that was added since its writer has `seen` the card is not left out. */
+/** What a list changes. A photo or a copy on the card that its writer has not `seen` there is not left out. */
 function compared(canvas: Canvas, node: CanvasNode, ids: unknown[], seen: string[]) {
   const [had, has] = [feedingOf(canvas, node), listed(canvas, node, ids)];
   const isIn = (all: Source[]) => (source: Source) => all.some(({ id }) => id === source.id);
-  const isSeen = ({ id, photo }: Source) => photo === undefined || seen.includes(id);
+  const connected = [...connectedNodes(canvas.scene, node), ...ownSources(canvas.scene, node)];
+  const isSeen = ({ id }: Source) => seen.includes(id) || connected.some((one) => one.id === id);
   const gone = had.filter((one) => !isIn(has)(one) && isSeen(one));
   return { had, has, gone, fresh: has.filter((one) => !isIn(had)(one)) };
 }
 
+/** Whom a film shows in a segment has a name there, which stands in its words, too. */
+function shownAs(canvas: Canvas, node: CanvasNode, { id, pictures }: Source): Partial<Reference> {
+  const card = canvas.nodeById(id);
+  const copy = node.references.find((one) => one.of && pictures.includes(one.id));
+  return isPlanned(node) ? (copy ?? { name: card?.longfilmAnchor && nameOf(card) }) : {};
+}
+
 /**
- * Why a list cannot be meant: the words still name pictures that it leaves out, and nobody comes in their place. New words keep the
- * photos that they name, and old ones no card.
+ * Why a list cannot be meant: the words still name pictures that it leaves out, or people of a film by their names, and nobody
+ * comes in their place. New words keep the photos that they name, and old ones no card.
  */
 export function whyIncomplete(
   canvas: Canvas,
@@ -228,23 +241,24 @@ export function whyIncomplete(
   const change = compared(canvas, node, ids, seen);
   const [gone, fresh] = [change.gone, change.fresh].map((all) => all.filter(isPicture));
   const isReworded = prompt !== undefined;
-  const named = isReworded ? promptMarkers(String(prompt)).map(({ refId }) => refId) : namedOn(node);
+  const words = isReworded ? String(prompt) : wordsOn(node);
+  const named = namedIn(words);
+  const isTold = ({ name = "" }: Partial<Reference>) => findNames(words, name.split("、")).length > 0;
   const lost = gone.filter(
-    ({ photo, pictures }) =>
-      (photo === undefined) === isReworded && pictures.some((id) => named.includes(id)),
+    (one) =>
+      isTold(shownAs(canvas, node, one)) ||
+      ((one.photo === undefined) === isReworded && one.pictures.some((id) => named.includes(id))),
   );
   if (lost.length === 0 || fresh.length >= gone.length) return "";
   const titles = lost.map(({ id, photo }) => `「${photo ?? canvas.nodeById(id)?.title}」（${id}）`);
   return `没有修改：提示词里还有${titles.join("、")}，reference_node_ids 里却没有。这个列表会换掉全部参考：要留的也写上，不要的从提示词里去掉`;
 }
 
-/** Whom a film shows in a segment it knows by their name there: whoever takes their place has it, too. */
+/** Whoever takes the place of somebody whom a film shows has their name, too. */
 function underName(canvas: Canvas, node: CanvasNode, old: Source, heir: Source): Reference | undefined {
-  const card = canvas.nodeById(old.id);
-  const copy = node.references.find(({ id, of }) => of && old.pictures.includes(id));
-  const { name, role } = copy ?? { name: card?.longfilmAnchor && nameOf(card) };
+  const { name, role } = shownAs(canvas, node, old);
   const { id, src } = sourceCalled(canvas, heir.id) ?? {};
-  if (!isPlanned(node) || !name || !id || !src) return undefined;
+  if (!name || !id || !src) return undefined;
   return { id: ADDED + id, kind: "image", name, src, of: id, ...(role && { role }) };
 }
 
@@ -291,7 +305,7 @@ export function replaceSources(
   const cards = gone.filter(({ photo }) => photo === undefined);
   const isReworded = before !== undefined;
   // Models that take their pictures for the first and the last frame: when these change places, so they do in the words.
-  const isTurned = gone.length + fresh.length === 0 && videoCapsOf(node.modelId)?.imageRoleHint;
+  const isTurned = ![...gone, ...fresh].some(isPicture) && videoCapsOf(node.modelId)?.imageRoleHint;
   const heirs =
     isTurned && !isReworded && !isPlanned(node)
       ? heirsOf(canvas, node, had, has)
@@ -301,7 +315,7 @@ export function replaceSources(
   // Its film would give it the lead's picture again.
   if (isLongShot(node) && cards.some(({ id }) => canvas.nodeById(id)?.longfilmAnchor))
     node.longform.usesAnchor = false;
-  const isNamed = ({ id }: Reference) => namedOn(node).includes(id);
+  const isNamed = ({ id }: Reference) => namedIn(wordsOn(node)).includes(id);
   node.references = without(canvas, node, cards, (one) => one.viaPrompt && isNamed(one));
   const linked = attachReferenceEdges(canvas, node, ids, true);
   if (isReworded) node.prompt = namePictures(canvas, node, node.prompt ?? "", before);
@@ -319,6 +333,8 @@ export function takeOff(canvas: Canvas, node: CanvasNode, id: string): boolean {
   canvas.pushHistory();
   node.references = left;
   const pictures = gone.flatMap((one) => one.pictures);
+  // What is missing there would pass for its user's change.
+  if (!isPlanned(node)) reword(node, pictures.reduce(stripPromptMarker, node.prompt ?? ""));
   followPhotos(canvas, node, new Map(pictures.map((picture) => [picture, undefined])));
   return true;
 }

@@ -114,9 +114,11 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, before?:
   return cast;
 }
 
-/** The photos that a shot's own words name, and not what the program writes of each. */
-export const photosNamed = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
-  promptMarkers([rawPrompt, looks, style, dialogue].join("\n")).map(({ refId }) => refId);
+/** A shot's own words, without what the program writes of each photo. */
+export const ownText = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
+  [rawPrompt, looks, style, dialogue].join("\n");
+export const photosNamed = (longform: LongNode["longform"]) =>
+  promptMarkers(ownText(longform)).map(({ refId }) => refId);
 
 const peopleOn = (group: LongNode, { id, src = "", title }: CanvasNode) =>
   shownOn({ id, src, title }, namesOf(group), group.longform.storyBible?.materials).people;
