@@ -152,7 +152,7 @@ export function admit(run: Run, calls: readonly RequestedCall[], firstIndex: num
  * the old one. A segment that begins with the end of one which is made anew waits for that by itself, but not for one that is
  * refused here.
  */
-async function refuseTooEarly({ context: { canvas } }: Run, calls: readonly PreparedCall[]) {
+export async function refuseTooEarly({ context: { canvas } }: Run, calls: readonly PreparedCall[]) {
   const submits = calls.filter(({ name }) => name === SUBMITS);
   const spoken = calls.flatMap(({ name, args, error }) =>
     name === "generate_audio" && !error ? trimmedText(args.title) || [] : [],
@@ -238,11 +238,13 @@ async function whyNotOnCard(run: Run, call: PreparedCall): Promise<string> {
     run.state.toolCalls.findLast((one) => one.ok && one.rewords && one.node_id === id) ?? {};
   // The film has put them into its own form since.
   if (orderedWith.get(lastChange()) !== prompt) {
-    const { forCard } = nodeIn(await run.context.canvas.call("canvas_get_node", { id, prompt })) ?? {};
-    if (!forCard) return "";
-    const refused = await changeAsSeen(run, { id, prompt: forCard });
-    if (refused) return refused;
-    orderedWith.set(lastChange(), prompt);
+    const card = nodeIn(await run.context.canvas.call("canvas_get_node", { id, prompt }));
+    if (!card?.forCard) return "";
+    if (card.forCard !== card.prompt) {
+      const refused = await changeAsSeen(run, { id, prompt: card.forCard });
+      if (refused) return refused;
+      orderedWith.set(lastChange(), prompt);
+    }
   }
   call.args = { node_id, ...more };
   return "";

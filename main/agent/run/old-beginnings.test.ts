@@ -44,7 +44,7 @@ async function agentOnFilm(input: Partial<AgentRunInput> = {}, last: object = {}
     return entry!.result.error ?? "";
   }
   const clip = () => film.shots()[1]!;
-  return { canvas, call, clip, film, frame: () => film.frames()[1]!, submitVideo };
+  return { canvas, call, clip, film, frame: () => film.frames()[1]!, run, submitVideo };
 }
 
 const BUS = "公交车上，林夏靠窗坐着";
@@ -103,4 +103,26 @@ test("a film's clip that its user has to order at the window keeps its words", a
   const { id, prompt } = clip();
   expect(await call("submit_video_node", { node_id: id, prompt: BUS })).toContain("需要你在电脑上确认");
   expect(clip().prompt).toBe(prompt);
+});
+
+test.each([
+  ["those that its user has changed since stay", true],
+  ["those that stand there already change nothing", false],
+])("of the words that a film's clip is ordered with %s", async (_, isChanged) => {
+  const { call, clip, run, submitVideo } = await agentOnFilm();
+  const { id, prompt = "" } = clip();
+  if (isChanged) {
+    await call("canvas_update_node", { id, prompt });
+    // Another conversation has not read the card.
+    run.state.seen = {};
+    clip().prompt = prompt.replace("画面1", BUS);
+  }
+  const hers = clip().prompt;
+  const before = run.state.toolCalls.length;
+  const error = await call("submit_video_node", { node_id: id, prompt });
+  expect(error).toContain(isChanged ? "用户在节点上改过提示词" : "");
+  expect([clip().prompt, submitVideo.mock.calls.length]).toEqual([hers, isChanged ? 0 : 1]);
+  expect(run.state.toolCalls.slice(before).map(({ tool }) => tool)).toEqual(
+    isChanged ? [] : ["submit_video_node"],
+  );
 });

@@ -163,7 +163,8 @@ export function createReading(
       data.isAgents = Boolean(node.src) && node.agentFile === fileNameOf(node.src);
       data.isReworded = isReworded(node);
     }
-    if (args.prompt) data.forCard = wordsForCard(canvas, node, String(args.prompt));
+    if (args.prompt && !repeats(node, args.prompt))
+      data.forCard = wordsForCard(canvas, node, String(args.prompt));
     if (args.with_made_from) data.madeFrom = node.madeFrom;
     if (args.with_previous) data.previous = previousOf(canvas, node)?.id;
     if (args.with_speakers) data.speakers = speakersIn(canvas, node);
