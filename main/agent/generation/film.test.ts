@@ -42,7 +42,7 @@ function setUp(submit: (attempt: number) => unknown = () => ({ taskId: "t1", res
     generations: { list: () => ({ ok: true, jobs }) as any, beginSubmit: vi.fn(), endSubmit: vi.fn() },
     async wait() {
       looks += 1;
-      while_.waiting(looks);
+      await while_.waiting(looks);
       await new Promise((resolve) => setImmediate(resolve));
     },
   });
@@ -123,22 +123,46 @@ test("two calls of one step do not buy the same film twice", async () => {
   expect((await film({ wait: false })).error).toContain("不要重复提交");
 });
 
-test.each([
+test.each<[string, string, number, object?]>([
   ["begins with its new end", "ready", 2],
+  ["begins with its new end, though nobody waits for that", "ready", 2, { wait: false }],
   ["is not bought when that fails", "error", 1],
-])("of two segments of one step the one that goes on from the other %s", async (_, status, count) => {
-  const { node, sent, jobs, film, while_ } = setUp();
-  node.others = { next: { ...node, id: "next", previous: "clip", status: "ready", src: "next.mp4" } };
+])(
+  "of two segments of one step the one that goes on from the other %s",
+  async (_, status, count, args = {}) => {
+    const { node, sent, jobs, film, while_ } = setUp();
+    node.others = { next: { ...node, id: "next", previous: "clip", status: "ready", src: "next.mp4" } };
+    jobs.push({ taskKey: "t1", state: "pending" });
+    let before = 0;
+    while_.waiting = (look) => {
+      if (look !== 3) return;
+      before = sent.length;
+      jobs.pop();
+      Object.assign(node, { status, src: "anew.mp4" });
+    };
+    const answers = await Promise.all([film({ node_id: "next" }), film(args), film({ seconds: 6 })]);
+    expect([before, sent.length, answers.map(({ ok }) => ok)]).toEqual([
+      1,
+      count,
+      [count > 1, count > 1, false],
+    ]);
+  },
+);
+
+test("who stops a run hears that a segment which still waits for the one before it was not sent", async () => {
+  const { node, sent, jobs, film, stop, while_ } = setUp();
+  node.others = { next: { ...node, id: "next", previous: "clip" } };
   jobs.push({ taskKey: "t1", state: "pending" });
-  let before = 0;
-  while_.waiting = (look) => {
-    if (look !== 3) return;
-    before = sent.length;
-    jobs.pop();
-    Object.assign(node, { status, src: "anew.mp4" });
+  while_.waiting = () => {
+    stop.abort();
+    return new Promise(() => undefined);
   };
-  const answers = await Promise.all([film({ node_id: "next" }), film()]);
-  expect([before, sent.length, answers.map(({ ok }) => ok)]).toEqual([1, count, [count > 1, count > 1]]);
+  const [next, first] = await Promise.all([film({ node_id: "next" }), film()]);
+  expect([next, first.noRetrySameRequest, sent.length]).toEqual([
+    { ok: false, error: "已停止，没有提交" },
+    true,
+    1,
+  ]);
 });
 
 test("nothing is sent when the price has risen, the canvas is away or the run was stopped", async () => {

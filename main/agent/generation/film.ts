@@ -28,6 +28,7 @@ const TELL_EVERY = 5;
 /** How long a film that is there may take to its node. */
 const LANDING_LOOKS = 15;
 const RUNS_ALREADY = "这个视频节点正在生成，不要重复提交";
+const STOPPED = "已停止，没有提交";
 const NOT_IN_TURN =
   "没有提交，也没有扣费：这一段接着上一段演，上一段这次没有出片。先做好上一段，再提交这一段";
 
@@ -96,10 +97,9 @@ export async function whyOwed(
 /** Has a video node made: the task is followed by the ledger like those of the user, so nothing here can lose it. */
 export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolOptions) {
   const { creditsForVideo } = createPrices(gateway);
-  /** Calls of one step run side by side, and none of them sees yet on the node that another has begun. */
-  const submitting = new Set<string>();
-  /** What they make, by its node. */
+  /** By its node. Calls of one step run side by side, and none of them sees yet on the node that another has begun. */
   const making = new Map<string, Promise<ToolResult>>();
+  const keyOf = (node: unknown, workspace?: string) => JSON.stringify([node, workspace]);
 
   /** From here on the page shows the node as being made, and never sends it by itself. */
   async function mark(
@@ -123,14 +123,26 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     if (marked.ok && !signal?.aborted) return;
     const unmark = { id: node.id, status: node.status || "empty", awaitingTask: false };
     await canvas.call("canvas_patch_node", unmark);
-    refuse(marked.ok ? "已停止，没有提交" : `画布没有响应，没有提交：${marked.error}`);
+    refuse(marked.ok ? STOPPED : `画布没有响应，没有提交：${marked.error}`);
   }
 
   /** A segment begins with the end of the one before it: with the new one, where a step has both made anew. */
   async function makeInTurn(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
-    const [film] = await readReferenceNodes([args.node_id], run.canvas, { with_previous: true });
-    const before = await making.get(film?.previous ?? "");
-    return before?.ok === false ? { ok: false, error: NOT_IN_TURN } : make(args, run);
+    const { canvas, workspace, signal } = run;
+    const [film] = await readReferenceNodes([args.node_id], canvas, { with_previous: true });
+    const previous = film?.previous ?? "";
+    const before = making.get(keyOf(previous, workspace));
+    if (!before) return make(args, run);
+    // Its call may end before it is made.
+    const made = before.then(({ ok }) =>
+      ok ? whenSpoken(canvas, previous, workspace, wait, signal) : undefined,
+    );
+    const stopped = new Promise<undefined>((resolve) =>
+      signal?.addEventListener("abort", () => resolve(undefined), { once: true }),
+    );
+    const clip = await Promise.race([made, stopped]);
+    if (signal?.aborted) return { ok: false, error: STOPPED };
+    return clip && clip.status !== "error" ? make(args, run) : { ok: false, error: NOT_IN_TURN };
   }
 
   async function make(args: ToolArgs, run: AgentContext): Promise<ToolResult> {
@@ -145,9 +157,6 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
         busy: () => tell("出片并发或速率受限，正在排队等待空位…"),
       });
     const submit = createVideoSubmission({ gateway: { submitVideo } });
-    const key = JSON.stringify(client);
-    if (submitting.has(key)) return { ok: false, error: RUNS_ALREADY };
-    submitting.add(key);
     let submitted: ToolResult;
     try {
       submitted = await submit(args, {
@@ -163,7 +172,6 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     } catch (error) {
       return error instanceof Refused ? error.answer : failed(error, "视频生成失败");
     } finally {
-      submitting.delete(key);
       generations.endSubmit(client);
     }
     if (!submitted.ok) return withAdvice(submitted);
@@ -223,9 +231,10 @@ export function createFilmTool({ gateway, generations, wait = sleep }: FilmToolO
     const canvas: RunCanvas = {
       call: (tool, given, options) => context.canvas.call(tool, given, { workspace, ...options }),
     };
-    const id = String(args.node_id);
-    const film = makeInTurn(args, { ...context, canvas, workspace }).finally(() => making.delete(id));
-    making.set(id, film);
+    const key = keyOf(args.node_id, workspace);
+    if (making.has(key)) return Promise.resolve({ ok: false, error: RUNS_ALREADY });
+    const film = makeInTurn(args, { ...context, canvas, workspace }).finally(() => making.delete(key));
+    making.set(key, film);
     return unlessStopped(film, signal, "视频");
   };
 }

@@ -378,6 +378,30 @@ test.each([
   },
 );
 
+test("a segment is not made from the old end of one for which not enough is left", async () => {
+  const run = testRun({
+    maxCredits: 10,
+    tools: [
+      {
+        name: "submit_video_node",
+        args: { node_id: { type: "string" } },
+        sideEffect: "cost",
+        estimateCredits: async ({ node_id }) => (node_id === "1" ? 20 : 5),
+        run: done,
+      },
+    ],
+  });
+  const films: Record<string, object> = { 1: { title: "一" }, 2: { previous: "1" } };
+  run.context.canvas.call = async (_tool, { id }: any) =>
+    ({ ok: true, error: "", data: { id, type: "video", src: "一.mp4", ...films[id] } }) as never;
+  const both = ["1", "2"].map((node_id) => ({ tool: "submit_video_node", args: { node_id } }));
+  const [first, second] = errorsOf(await executeToolBatch(run, both, { thought: "" }));
+  expect([first, second]).toEqual([
+    expect.stringContaining("执行上限"),
+    expect.stringContaining("接着「一」拍"),
+  ]);
+});
+
 test("a film does not go along with a voice that the same step has spoken anew", async () => {
   const args = { node_id: { type: "string" }, title: { type: "string" } } as const;
   const tool = (name: string): TestTool => ({ name, args, sideEffect: "cost", run: done });

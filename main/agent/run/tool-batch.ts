@@ -2,7 +2,7 @@ import type { ToolCallRecord } from "../../../common/records/agent";
 import { asText, at, isRecord, listOf, reasonOf, trimmedText } from "../../../common/values";
 import { isTransientModelError } from "../../base/model-retry";
 import { isOutside, type ToolArgs, type ToolResult } from "../../base/tools/record";
-import { admit, type PreparedCall, refuseAhead, signatureOf } from "./admission";
+import { admit, type PreparedCall, refuseAhead, refuseTooEarly, signatureOf } from "./admission";
 import { confirmCalls, noteUnclear } from "./agreement";
 import { planCredits } from "./allowance";
 import { placeAttached } from "./attached";
@@ -187,6 +187,8 @@ export const executeToolBatch: ExecuteToolBatch = async (run, requested, options
   await refuseAhead(run, calls);
   const sound = new Set(calls.filter(({ error }) => !error));
   await planCredits(run, calls);
+  // Nor does one go on from another for which not enough is left.
+  await refuseTooEarly(run, calls);
   await confirmCalls(run, calls);
   if (run.state.cancelled || run.input.signal?.aborted) return [];
 
