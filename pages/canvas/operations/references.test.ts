@@ -229,6 +229,18 @@ test("on a film's segment nobody loses their photo whom its words name, or whom 
   expect(shown(canvas, shot).sort()).toEqual(["婆婆", "林夏", "阿梅"].sort());
 });
 
+test("whoever exchanges one of a family whose pictures lie on one card keeps the others in the film", () => {
+  const members = ["甲", "乙"].map((name) => ({ id: `m-${name}`, name, src: `${name}.png` }));
+  const family = canvas.addNode("subject", { title: "一家", members: members as CanvasNode["members"] })!;
+  const clip = canvas.addNode("video")!;
+  clip.references = members.map(({ id: of, name, src }) => {
+    return { id: `lf-char-${name}`, of, subjectId: family.id, name, src, kind: "image" };
+  });
+  const { read, update } = agentOn(canvas);
+  update(clip.id, { reference_node_ids: read(clip.id).with(1, cardOf("丙").id) });
+  expect(shown(canvas, clip)).toEqual(["甲", "丙"]);
+});
+
 test("a long list that is given back loses nothing", () => {
   const card = canvas.addNode("video")!;
   for (let at = 0; at < 10; at += 1) canvas.connectNodes(cardOf(`图${at}`).id, card.id);

@@ -45,9 +45,9 @@ const kindOf = ({ type }: Source) => (type === "subject" ? "image" : (type as Me
 const isPicture = (source: Source) => kindOf(source) === "image";
 const isCalled = (id: string) => (source: Source) => source.id === id || source.pictures.includes(id);
 
-/** A copy of a picture stands for its card, as long as there is one. */
-const cardBehind = ({ nodeById, state }: Canvas, { id, of, subjectId }: Partial<Reference>) =>
-  nodeById(id) ?? nodeById(subjectId) ?? nodeById(of) ?? state.nodes.find((one) => copyId(one) === id);
+/** A copy of a picture stands for its card, as long as there is one; a film copies of a subject only who is seen. */
+const cardBehind = ({ nodeById, state }: Canvas, { id, subjectId, of = subjectId }: Partial<Reference>) =>
+  nodeById(id) ?? nodeById(of) ?? state.nodes.find((one) => copyId(one) === id);
 
 function sourceOf(
   { id, type, members, photo }: Pick<CanvasNode, "id" | "type" | "members"> & { photo?: string },
@@ -251,7 +251,7 @@ export function whyIncomplete(
   );
   if (lost.length === 0 || fresh.length >= gone.length) return "";
   const titles = lost.map(({ id, photo }) => `「${photo ?? canvas.nodeById(id)?.title}」（${id}）`);
-  return `没有修改：提示词里还有${titles.join("、")}，reference_node_ids 里却没有。这个列表会换掉全部参考：要留的也写上，不要的从提示词里去掉`;
+  return `没有修改：提示词里还有${titles.join("、")}，reference_node_ids 里却没有。这个列表会换掉全部参考：要留的也写上；不要的从提示词里去掉，或用 canvas_graph_op 的 disconnect 断开`;
 }
 
 /** Whoever takes the place of somebody whom a film shows has their name, too. */
