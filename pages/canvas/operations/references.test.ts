@@ -136,7 +136,7 @@ test("a wire that is cut does not take away whom its user has named with @", () 
 
 const PEOPLE = ["林夏", "阿梅"];
 /** A film in whose only segment both are, by photos that are connected to it. */
-async function filmOfTwo() {
+async function filmOfTwo(photos = PEOPLE) {
   const laid = await laidFilm([]);
   for (const install of [installOperations, installNodeTools, installGraphTool]) install(laid.canvas);
   Object.assign(laid.canvas, { gesture: {} });
@@ -147,7 +147,7 @@ async function filmOfTwo() {
   };
   const planChat = async () => ({ content: JSON.stringify(plan) });
   Object.assign(laid.canvas.bridge!.mirabo, { planChat });
-  const wired = PEOPLE.map((name) => ({ title: `${name}.png` }));
+  const wired = photos.map((name) => ({ title: `${name}.png` }));
   const film = await plannedFilm(laid, { prompt: "雨天", target: 15 }, wired);
   const [shot] = longformShots(laid.canvas, film);
   return { ...laid, film, shot, frame: longfilmFrameNode(laid.canvas, film, 0)! };
@@ -227,6 +227,19 @@ test("on a film's segment nobody loses their photo whom its words name, or whom 
   // A run that was begun before copies were told of.
   agentOn(canvas).update(shot.id, { reference_node_ids: [...wired, fresh.id] });
   expect(shown(canvas, shot).sort()).toEqual(["婆婆", "林夏", "阿梅"].sort());
+});
+
+test("the lead who comes back to a segment is drawn before it is filmed", async () => {
+  const laid = await filmOfTwo([]);
+  const { canvas, shot, frame } = laid;
+  const fresh = canvas.addNode("image", { title: "照片", src: "照片.png", status: "ready" })!;
+  const { read, update } = agentOn(canvas);
+  const before = read(shot.id);
+  const isLead = (id: string) => canvas.nodeById(id)!.longfilmAnchor;
+  update(shot.id, { reference_node_ids: before.map((id) => (isLead(id) ? fresh.id : id)) });
+  update(shot.id, { reference_node_ids: before });
+  await order(laid, frame.id);
+  expect(await order(laid, shot.id)).toContain("「定妆参考」还没有生成");
 });
 
 test("whoever exchanges one of a family whose pictures lie on one card keeps the others in the film", () => {

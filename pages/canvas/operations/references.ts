@@ -312,9 +312,9 @@ export function replaceSources(
       : // New words mean the photos that they name.
         heirsOf(canvas, node, isReworded ? cards : gone, fresh);
   renamePictures(node, heirs);
-  // Its film would give it the lead's picture again.
-  if (isLongShot(node) && cards.some(({ id }) => canvas.nodeById(id)?.longfilmAnchor))
-    node.longform.usesAnchor = false;
+  // Else its film would give it the lead's picture again, or never.
+  const lead = [...cards, ...fresh].find(({ id }) => canvas.nodeById(id)?.longfilmAnchor);
+  if (isLongShot(node) && lead) node.longform.usesAnchor = fresh.includes(lead);
   const isNamed = ({ id }: Reference) => namedIn(wordsOn(node)).includes(id);
   node.references = without(canvas, node, cards, (one) => one.viaPrompt && isNamed(one));
   const linked = attachReferenceEdges(canvas, node, ids, true);
