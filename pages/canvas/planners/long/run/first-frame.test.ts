@@ -122,6 +122,20 @@ test("a first frame that was drawn with all others shows its segment again once 
   expect(await clip()).toBe("");
 });
 
+test("who takes somebody's place in a segment is drawn with their own photo, also where a first frame had told of them before", async () => {
+  const { canvas, change, draw, frames, run } = await filmOf(...NAMES);
+  await run();
+  const [frame] = frames();
+  edit(canvas, () => void (frame.prompt = "老周坐着，特写"));
+  change("林夏看报", "老周看报", "");
+  const { prompt, refImages } = await draw();
+  expect([prompt, refImages.length, refImages[0]]).toEqual([
+    "老周坐着，特写",
+    1,
+    expect.stringMatching(/老周$/),
+  ]);
+});
+
 test("who has another photo in a segment has it in the first frame, which is told whose it is, until that is taken off", async () => {
   const { canvas, change, draw, frames, shots } = await filmOf(...NAMES);
   change("林夏看报", "老周看报", "老周看报");

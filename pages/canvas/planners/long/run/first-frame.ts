@@ -60,19 +60,16 @@ export function firstShown(canvas: Canvas, film: LongNode, shot: LongNode) {
   return { begins: shown?.text, isOwnFrame, goesOn: isTailBridge };
 }
 
-/** As the layout writes it, for those who are seen first. */
-function write(canvas: Canvas, film: LongNode, shot: LongNode, frame: CanvasNode, before: FirstMoment) {
-  const { text, people, isOwn } = frame.longfilmFrame?.told ?? before;
+/** Its words and pictures as the layout gives them, for those who are seen first. */
+function laidFor(canvas: Canvas, film: LongNode, shot: LongNode, { text, people }: FirstMoment) {
   const longform = { ...shot.longform, rawPrompt: text, characters: people, dialogue: "", isRead: true };
   const cast = castOf(canvas, film, { ...shot, longform });
-  if (people.join() !== before.people.join()) cast?.dress(frame);
   const { storyBible } = film.longform;
   // A film that was planned without a story knows nobody.
   const { prompt = text, told = longform.looks, isEmpty } = cast ?? {};
   const row = { prompt } as LongfilmPlanShot;
   const written = longfilmKeyframePrompt(row, storyBible, told, storyBible?.hasNobody || isEmpty);
-  // Past `reword`: its user may mean a thing that came only later.
-  frame.longfilmWritten = frame.prompt = isOwn ? text : written;
+  return { written, dress: cast?.dress };
 }
 
 /** A shot's text, and how its people look there. */
@@ -133,8 +130,14 @@ export function tellFirstFrame(
   const read = first && !isBack ? { text: first, people: peopleNamed(canvas, film, first) } : found;
   const next = isForThis && drawn.isOwn ? drawn : read;
   frame.longfilmFrame = { ...mark, told: next, drawn: mark.drawn && (isForThis ? next : drawn) };
-  const isOther = next.text !== told.text || next.people.join() !== told.people.join();
-  if (!isTailBridge && next.text !== frame.prompt && isOther) write(canvas, film, shot, frame, told);
+  if (isTailBridge) return;
+  const { written, dress } = laidFor(canvas, film, shot, next);
+  const hasOthers = next.people.join() !== told.people.join();
+  // Words of one's own may have told of them before the shot did.
+  if (hasOthers || is.people.join() !== was.people.join()) dress?.(frame);
+  if (next.text === frame.prompt || (next.text === told.text && !hasOthers)) return;
+  // Past `reword`: its user may mean a thing that came only later.
+  frame.longfilmWritten = frame.prompt = next.isOwn ? next.text : written;
 }
 
 /** Another picture comes, which was drawn from what its card said when it was ordered. */
