@@ -54,6 +54,22 @@ test("so does a photo that came with an earlier message", async () => {
   expect(given).toEqual(["n1"]);
 });
 
+test.each([[["file-a1"]], [[]]])(
+  "a prompt that names a photo by a mark names its card, beside the list %j",
+  async (list) => {
+    const { run, canvasCalls } = startAgent({ services: { saveMedia: async () => ({ mediaUrl: "" }) } });
+    const photo = { id: "file-a1", kind: "image", title: "婆婆.jpg", src: "kelvo-media://media/her.png" };
+    const prompt = "婆婆（@<ref:file-a1>）坐在外公旁边";
+    const film = { kind: "video", title: "团圆", prompt, reference_node_ids: list };
+    await run([{ tool: "canvas_write_node", args: film }, { reply: "好了" }], { attachments: [photo] });
+    const written = canvasCalls.filter(({ tool }) => tool === "canvas_write_node").map(({ args }) => args);
+    expect(written).toMatchObject([
+      { title: "婆婆.jpg" },
+      { prompt: "婆婆（@<ref:n1>）坐在外公旁边", reference_node_ids: list.map(() => "n1") },
+    ]);
+  },
+);
+
 test("a task that goes on with another picture follows that one", async () => {
   const { run, runStore, canvasCalls } = startAgent({
     services: { saveMedia: async () => ({ mediaUrl: "" }) },

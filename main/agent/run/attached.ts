@@ -1,3 +1,4 @@
+import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import type { AgentAttachment, RunNode } from "../../../common/records/agent";
 import { nodeIn } from "../../../common/records/node-view";
 import { startWatch } from "../../../common/steady-time";
@@ -151,6 +152,9 @@ async function whenMeasured({ context, input, state }: Run, id: string) {
   }
 }
 
+/** How calls name a node: as an argument, and with a mark in the words of a prompt. */
+const namesIn = (id = "") => [JSON.stringify(id), promptMarker(id)];
+
 /**
  * Tools work with nodes: what the user has attached from elsewhere becomes one as soon as a call names it. Without it a
  * picture that is to follow a photo would be bought from words alone.
@@ -160,13 +164,14 @@ export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<R
   let text = JSON.stringify(calls);
   if (!saveMedia) return calls;
   for (const attachment of attachedOutside(run)) {
-    if (!text.includes(`"${attachment.id}"`)) continue;
+    const names = namesIn(attachment.id);
+    if (!names.some((name) => text.includes(name))) continue;
     const title = attachment.title || attachment.name || "附件";
     const isNew = !cardOf(attachment);
     try {
       const id = await placeOnCanvas(run.context.canvas, saveMedia, attachment, title);
       if (isNew && attachment.kind !== "audio") await whenMeasured(run, id);
-      text = text.replaceAll(`"${attachment.id}"`, JSON.stringify(id));
+      for (const [at, name] of namesIn(id).entries()) text = text.replaceAll(names[at]!, name);
     } catch (error) {
       // The tool will say that it finds no such node, before anything is paid for.
       run.services.log(`[agent] ${reasonOf(error)}`);
