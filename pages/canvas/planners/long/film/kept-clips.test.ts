@@ -301,6 +301,52 @@ test.each([
   expect([before, await isTold()]).toEqual([false, true]);
 });
 
+test.each([
+  ["keeps its clips, whatever lengths its director would like better", undefined, 3],
+  ["for another length has the segments that its director likes", 40, 1],
+])("a finished film that is planned anew %s", async (_, videoSeconds, kept) => {
+  const film = await laidFilm(speaks("甲", "乙", "甲"));
+  const { canvas, group, run, shots } = film;
+  await run();
+  canvas.ui.state.route = "canvas";
+  if (videoSeconds) canvas.nodeById(group.longform.sourceId)!.videoSeconds = videoSeconds;
+  const planChat = async ({ message }: { message: string }) => {
+    const told = [...message.matchAll(/^\d+–\d+ 秒（seconds 写 (\d+)）：画面/gm)].map(([, seconds]) =>
+      Number(seconds),
+    );
+    const lengths = told.length > 0 ? told : [9, 11, 10, 10].slice(0, videoSeconds ? 4 : 3);
+    const story = lengths.map((seconds) => ({
+      seconds,
+      prompt: "新画面",
+      line: "新台词",
+      characters: ["甲"],
+    }));
+    return { content: JSON.stringify({ characters: [{ name: "甲" }], shots: story }) };
+  };
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  const next = await plannedAnew(film, group);
+  expect(shots(next.group).filter(({ src }) => src)).toHaveLength(kept);
+});
+
+test("a fourth person whom the next director does not describe looks as before in a clip that is made again", async () => {
+  const looks = { 小雨: "马尾辫", 妈妈: "米色衬衫", 婆婆: "银发" };
+  const beats = speaks("小雨", "妈妈", "婆婆", "老周");
+  const film = await laidFilm(beats, { storyBible: bibleOf({ ...looks, 老周: "戴老花镜" }) });
+  const { run, group, lay, films } = film;
+  await run();
+  const next = await lay(
+    [...beats.slice(0, 3), { seconds: 10, prompt: "老周端来一盆水", characters: ["小雨"] }],
+    {
+      storyBible: bibleOf(looks),
+      written: beats.map(({ prompt = "", line = "" }) => ({ prompt, line })),
+      replacesGroupId: group.id,
+    },
+  );
+  await run(next);
+  expect(films()).toHaveLength(5);
+  expect(films().at(-1).prompt).toContain("老周：戴老花镜");
+});
+
 test("of a film and its copy the one is planned anew for which it was asked", async () => {
   const { canvas, group, lay, shots, toasts } = await laidFilm(speaks("甲"));
   const copy = copyGroup(canvas, group).get(group.id)!;

@@ -134,6 +134,25 @@ export function bibleToKeep(canvas: Canvas, draft: LongfilmDraft & Partial<Plann
   return (isKept && old?.storyBible) || undefined;
 }
 
+/** As people read them: a picture's name stands for it. */
+const withPictureNames = (text: string, { references }: LongNode) =>
+  replaceMarkers(text, (id) => references.find((one) => one.id === id)?.name ?? "");
+
+/**
+ * What the director of a film like the finished one is told of its clips: at other times they would be paid again. One of
+ * another length is a story of its own.
+ */
+export function toldClips(canvas: Canvas, draft: LongfilmDraft): string[] {
+  const old = replacedGroup(canvas, draft)?.longform;
+  if (!old || !isSameIdea(old, draft) || Math.round(old.total ?? 0) !== draft.target) return [];
+  const told = clipsOf(canvas, draft).map(({ start, video }) => {
+    const { rawPrompt = "", dialogue = "" } = video.longform;
+    const span = spanOf(video);
+    return `${start}–${hundredths(start + span)} 秒（seconds 写 ${span}）：${withPictureNames(rawPrompt, video)} ${dialogue}`;
+  });
+  return told.length > 0 ? ["片里已拍好的分段照旧，起止时间和内容都不变：", ...told] : [];
+}
+
 /**
  * What the table tells is what the film will show: a row whose clip stays has that clip's words, also when it is made again
  * before the table is opened once more.
@@ -153,8 +172,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       const told = line ? asRewritten({ ...row, line }, row, names, film.storyBible?.called) : row;
       return told.prompt === row.prompt ? row : { ...told, given: row.given ?? row.prompt };
     }
-    const named = (text: string) =>
-      replaceMarkers(text, (id) => references.find((one) => one.id === id)?.name ?? "");
+    const named = (text: string) => withPictureNames(text, video);
     return {
       ...row,
       line,

@@ -6,7 +6,7 @@ import {
   peopleOn,
   withNames,
 } from "../../../../../common/planning/long/called";
-import { toldPeople, withFilmNames } from "../../../../../common/planning/long/people";
+import { peopleOfShot, toldPeople, withFilmNames } from "../../../../../common/planning/long/people";
 import type { LongfilmPlanShot, StoryBible } from "../../../../../common/planning/long/records";
 import type { Words } from "../../../../../common/planning/long/rewritten";
 import { picturesInOrder, titlesOf } from "../../../../../common/planning/long/segment-pictures";
@@ -54,6 +54,7 @@ function withoutThings(bible: StoryBible, shots: LongfilmPlanShot[], photos: Ref
  */
 function whoIsWho(
   bible: StoryBible,
+  shots: LongfilmPlanShot[],
   photos: ReferenceRecord[],
   before: StoryBible | null | undefined,
   same: ReferenceRecord[],
@@ -63,9 +64,16 @@ function whoIsWho(
   const ends = before ? knownByEnd(bible, before, named, photos, same) : {};
   const knownAs = (name: string) => named.get(name) ?? ends[calledName(name)];
   const isLead = ({ name }: { name: string }) => name === known[0]?.name;
-  const characters = bible.characters
-    .map((one) => known.find(({ name }) => name === knownAs(one.name)) ?? one)
-    .sort((one, other) => Number(isLead(other)) - Number(isLead(one)));
+  const described = bible.characters.map(
+    (one) => known.find(({ name }) => name === knownAs(one.name)) ?? one,
+  );
+  // No more than three are described: a fourth in the shots is as before.
+  const isFourth = (one: (typeof known)[number]) =>
+    !described.includes(one) && shots.some((shot) => peopleOfShot(shot, [one.name]).length > 0);
+  const others = described.length > 2 ? known.filter(isFourth) : [];
+  const characters = [...described, ...others].sort(
+    (one, other) => Number(isLead(other)) - Number(isLead(one)),
+  );
   const names = characters.map(({ name }) => name);
   const inFilm = (people: string[]) => people.map((name) => knownAs(name) ?? name).join("、");
   const materials = Object.fromEntries([
@@ -101,7 +109,7 @@ export function withKnownPeople(canvas: Canvas, film: PlannedFilm, old?: LongNod
   const { bible, shots } = withoutThings(film.storyBible, film.shots, photos);
   const shown = old ? picturesOf(canvas, old) : [];
   const same = before ? photos.filter(({ src }) => shown.includes(src)) : [];
-  const { told, named, ends } = whoIsWho(bible, photos, before, same);
+  const { told, named, ends } = whoIsWho(bible, shots, photos, before, same);
   const names = told.characters.map(({ name }) => name);
 
   // The words of a clip that stays are its own.

@@ -37,7 +37,7 @@ import { studyClip } from "../analysis/analyze";
 import { offerPlan, type Wait, wishOf } from "../planning";
 import { planOnEvents } from "../reshoot/planner";
 import { type LongfilmDraft, materialsOf, type PlannedFilm, referenceFilm } from "./draft";
-import { bibleToKeep } from "./kept-clips";
+import { bibleToKeep, toldClips } from "./kept-clips";
 import { openLongfilmPlanPanel } from "./panel";
 import { ensureLongfilmScriptAudio, scriptRefusal } from "./script-audio";
 
@@ -239,7 +239,8 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
     const text = canvas.promptTextForModel({ ...draft.node, prompt }) || prompt;
-    const idea = withContext([text, ...knownOf(slots, bibleToKeep(canvas, draft))].join("\n"), draft);
+    const known = [...knownOf(slots, bibleToKeep(canvas, draft)), ...toldClips(canvas, draft)];
+    const idea = withContext([text, ...known].join("\n"), draft);
     const ask = asking(canvas, "planChat", photosOf(canvas, draft));
     const directed = await requestLongfilmShots(ask, { ...film, idea }).catch((error) =>
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
