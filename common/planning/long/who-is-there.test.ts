@@ -25,6 +25,7 @@ test("a question tells who has said a line until now, and who is to say it only 
     "台词：林夏：走吧。 老周：好。",
     "台词：「走吧。」 王奶奶：好。",
   ]);
+  expect(told, "ends with its last rule").toMatch(/。$/);
 });
 
 test.each([

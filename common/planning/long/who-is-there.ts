@@ -92,7 +92,11 @@ export function questionOf(people: { name: string; appearance: string }[], chang
     going && `第 ${going} 段接着上一段的结尾演：开头只换了动作或配了图片也写 ""，换了时间、天气或地点才写。`,
     own && `第 ${own} 段的首帧是另外画的：开头和改之前一样，或者和首帧一样，都写 ""。`,
   ];
-  return [`片里的人物：${listed.join("、") || "没有人"}`, ...segments, FORM + notes.join("")].join("\n\n");
+  return [
+    `片里的人物：${listed.join("、") || "没有人"}`,
+    ...segments,
+    FORM + notes.filter(Boolean).join(""),
+  ].join("\n\n");
 }
 
 /** Of each segment; nothing for one that the model has not read, or of which it tells only what stands nowhere. */
