@@ -3,10 +3,8 @@ import { audioSourceOf, recordedShot } from "../../../../common/planning/long/re
 import { coveringSeconds } from "../../../../common/seconds";
 import { hundredths, sum } from "../../../../common/values";
 import type { Canvas } from "../../core/canvas";
-import { GROUP_TIDY_GAP, NODE_HEADING } from "../../core/constants";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
-import { layAnew } from "../laying";
 import {
   indexOf,
   isLongFilm,
@@ -99,31 +97,14 @@ export function retimeShot(canvas: Canvas, shot: LongNode, span: number) {
   }
 }
 
-/** In a card of another shape a clip stands between black bars. What lies below a card that grows makes room. */
-function fitCard(canvas: Canvas, group: LongNode, shot: LongNode, ratio: string) {
-  const [wide, high] = ratio.split(":").map(Number);
-  const height = Math.round((shot.width * high) / wide) + NODE_HEADING;
-  if (height === shot.height) return;
-  const below = canvas.groupChildren(group.id).filter(({ y }) => y >= shot.y + shot.height);
-  layAnew(canvas, group, () => {
-    shot.height = height;
-    const next = Math.min(...below.map(({ y }) => y));
-    const shift = Math.max(0, shot.y + height + GROUP_TIDY_GAP - next);
-    for (const node of below) node.y += shift;
-    canvas.syncGroupBounds(group);
-  });
-}
-
 /** A new plan keeps the clips in its own shape. That is the one in which all are made by now, once the last has come. */
 function followShape(canvas: Canvas, shot: LongNode) {
   const group = canvas.nodeById(shot.parentId);
   const { videoRatio: ratio } = shot;
   if (!isLongGroup(group) || !ratio) return;
   const { ratio: before } = group.longform;
-  if (!before) return;
-  fitCard(canvas, group, shot, ratio);
   const isOther = (one: LongNode) => !one.imported && one.videoRatio !== ratio;
-  if (ratio === before || longformShots(canvas, group).some(isOther)) return;
+  if (!before || ratio === before || longformShots(canvas, group).some(isOther)) return;
   group.longform.ratio = ratio;
   const node = ownSourceOf(canvas, group);
   // Its user may have chosen another there since.

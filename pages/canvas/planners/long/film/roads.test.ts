@@ -2,8 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { PlanChatRequest } from "../../../../../common/chat";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
-import { overlaps, unionBox } from "../../../core/boxes";
-import { GROUP_PADDING, NODE_HEADING } from "../../../core/constants";
+import { NODE_HEADING } from "../../../core/constants";
 import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
 import { installNodeTools } from "../../../operations/nodes";
@@ -45,24 +44,17 @@ test.each([9 / 16, 16 / 9])("a clip fills its card, on which it can be played: %
   expect(width).toBeGreaterThan(200);
 });
 
-test.each(["9:16", "16:9"])(
-  "a clip that is made anew in %s fills its card, which covers no other",
-  async (videoRatio) => {
-    const own = { videoRatio: videoRatio === "9:16" ? "16:9" : "9:16", videoShapeChosen: true };
-    const film = await laidFilm(speaks(..."甲乙甲乙甲乙"), {}, own);
-    const { canvas, group, shots } = film;
-    const { id } = shots()[0];
-    edit(canvas, () => Object.assign(canvas.nodeById(id)!, { videoRatio }));
-    await order(film, id);
-    const { width, height } = canvas.nodeById(id)!;
-    const [wide, high] = videoRatio.split(":").map(Number);
-    expect(width / (height - NODE_HEADING)).toBeCloseTo(wide / high, 1);
-    const cards = canvas.groupChildren(group.id);
-    expect(cards.filter((one) => cards.some((other) => one !== other && overlaps(one, other)))).toEqual([]);
-    const frame = canvas.nodeById(group.id)!;
-    expect(frame.y + frame.height).toBe(unionBox(cards).bottom + GROUP_PADDING);
-  },
-);
+test("a film's cards stay as they are laid, or as their user has made them, when its clips come", async () => {
+  const film = await laidFilm(speaks("甲", "乙", "甲"), {}, { videoRatio: "1:1", videoShapeChosen: true });
+  const { canvas, shots, run } = film;
+  edit(canvas, () => Object.assign(shots()[0], { width: 500, height: 500 }));
+  const boxes = () => shots().map(({ x, y, width, height }) => [x, y, width, height]);
+  const before = boxes();
+  await run();
+  await order(film, shots()[0].id);
+  expect(shots().every(({ src }) => src)).toBe(true);
+  expect(boxes()).toEqual(before);
+});
 
 test.each([
   [11.7, "约 12s", 12],
