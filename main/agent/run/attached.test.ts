@@ -70,6 +70,16 @@ test.each([[["file-a1"]], [[]]])(
   },
 );
 
+test("a prompt that names a deleted card goes on naming the copy that its own card has kept", async () => {
+  const { run, canvasCalls } = startAgent({ services: { saveMedia: async () => ({ mediaUrl: "" }) } });
+  const photo = { id: "image-5", kind: "image", title: "婆婆", src: "kelvo-media://media/her.png" };
+  const history = [{ role: "user", content: "加上婆婆", attachments: [photo] }];
+  const rewrite = { id: "clip", prompt: "婆婆（@<ref:image-5>）在浇花" };
+  await run([{ tool: "canvas_update_node", args: rewrite }, { reply: "好了" }], { history });
+  const written = canvasCalls.filter(({ tool }) => /write|update/.test(tool));
+  expect(written.map(({ args }) => args)).toMatchObject([rewrite]);
+});
+
 test("a task that goes on with another picture follows that one", async () => {
   const { run, runStore, canvasCalls } = startAgent({
     services: { saveMedia: async () => ({ mediaUrl: "" }) },

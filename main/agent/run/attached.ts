@@ -153,7 +153,9 @@ async function whenMeasured({ context, input, state }: Run, id: string) {
 }
 
 /** How calls name a node: as an argument, and with a mark in the words of a prompt. */
-const namesIn = (id = "") => [JSON.stringify(id), promptMarker(id)];
+const namesOf = (id = "") => [JSON.stringify(id), promptMarker(id)];
+/** The mark of a node that is gone names the copy that cards have kept of it. */
+const namesIn = ({ id = "" }: AgentAttachment) => namesOf(id).slice(0, OUTSIDE.test(id) ? 2 : 1);
 
 /**
  * Tools work with nodes: what the user has attached from elsewhere becomes one as soon as a call names it. Without it a
@@ -164,14 +166,14 @@ export async function placeAttached(run: Run, calls: RequestedCall[]): Promise<R
   let text = JSON.stringify(calls);
   if (!saveMedia) return calls;
   for (const attachment of attachedOutside(run)) {
-    const names = namesIn(attachment.id);
+    const names = namesIn(attachment);
     if (!names.some((name) => text.includes(name))) continue;
     const title = attachment.title || attachment.name || "附件";
     const isNew = !cardOf(attachment);
     try {
       const id = await placeOnCanvas(run.context.canvas, saveMedia, attachment, title);
       if (isNew && attachment.kind !== "audio") await whenMeasured(run, id);
-      for (const [at, name] of namesIn(id).entries()) text = text.replaceAll(names[at]!, name);
+      for (const [at, name] of names.entries()) text = text.replaceAll(name, namesOf(id)[at]!);
     } catch (error) {
       // The tool will say that it finds no such node, before anything is paid for.
       run.services.log(`[agent] ${reasonOf(error)}`);
