@@ -302,19 +302,24 @@ test.each([
 });
 
 test.each([
-  ["keeps its clips, whatever lengths its director would like better", undefined, 3],
-  ["for another length has the segments that its director likes", 40, 1],
-])("a finished film that is planned anew %s", async (_, videoSeconds, kept) => {
-  const film = await laidFilm(speaks("甲", "乙", "甲"));
+  ["keeps its clips, whatever lengths its director would like better", {}, 10, 3],
+  ["for another length has the segments that its director likes", { videoSeconds: 40 }, 10, 1],
+  ["with another product has them, too", { references: photosOf("外婆", "蜂蜜") }, 10, 1],
+  ["for a model that cannot make such long clips has them, too", { modelId: "video-fast" }, 20, 0],
+])("a finished film that is planned anew %s", async (_, change, seconds, kept) => {
+  const beats = speaks("甲", "乙", "甲").map((beat) => ({ ...beat, seconds }));
+  const own = { modelId: "video-value", videoTier: "768p", references: photosOf("外婆") };
+  const film = await laidFilm(beats, {}, own);
   const { canvas, group, run, shots } = film;
   await run();
   canvas.ui.state.route = "canvas";
-  if (videoSeconds) canvas.nodeById(group.longform.sourceId)!.videoSeconds = videoSeconds;
+  Object.assign(canvas.nodeById(group.longform.sourceId)!, change);
   const planChat = async ({ message }: { message: string }) => {
     const told = [...message.matchAll(/^\d+–\d+ 秒（seconds 写 (\d+)）：画面/gm)].map(([, seconds]) =>
       Number(seconds),
     );
-    const lengths = told.length > 0 ? told : [9, 11, 10, 10].slice(0, videoSeconds ? 4 : 3);
+    const [, total] = /总时长：(\d+)/.exec(message)!;
+    const lengths = told.length > 0 ? told : [9, 11, 10, 10, 10, 10].slice(0, Number(total) / 10);
     const story = lengths.map((seconds) => ({
       seconds,
       prompt: "新画面",
@@ -326,6 +331,24 @@ test.each([
   Object.assign(canvas.bridge!.mirabo, { planChat });
   const next = await plannedAnew(film, group);
   expect(shots(next.group).filter(({ src }) => src)).toHaveLength(kept);
+  expect(shots(next.group).map(({ longform }) => longform.rawPrompt)).not.toContain("创意");
+});
+
+test("whoever plans a finished film anew reads the end of a long text that is wired in", async () => {
+  const film = await laidFilm(speaks("甲", "乙"));
+  const { canvas, group, lay, run, settled } = film;
+  const text = canvas.addNode("text", { text: `${"雨".repeat(6900)}她回家了` })!;
+  canvas.state.edges.push({ id: "text", from: text.id, to: group.longform.sourceId! });
+  const next = await lay(
+    speaks("甲", "乙").map((beat) => ({ ...beat, prompt: "巷口的路灯亮了".repeat(10) })),
+    { replacesGroupId: group.id },
+  );
+  await run(next);
+  canvas.ui.state.route = "canvas";
+  const planChat = vi.fn(async (_: { message: string }) => ({ content: "" }));
+  Object.assign(canvas.bridge!.mirabo, { planChat });
+  await settled(replanLongfilm(canvas, next));
+  expect(planChat.mock.calls[0][0].message).toMatch(/她回家了[\s\S]*片里已拍好的分段照旧/);
 });
 
 test("a fourth person whom the next director does not describe looks as before in a clip that is made again", async () => {

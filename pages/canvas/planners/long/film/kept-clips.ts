@@ -14,7 +14,15 @@ import { setFields } from "../../../core/set-fields";
 import type { CanvasNode, Reference } from "../../../core/types";
 import { isShotReady } from "../../shot-runs";
 import { renamePictures } from "../copies";
-import { type LongNode, longfilmAnchorNode, longformFrameRows, spanOf, turnsIn, writePrompt } from "../group";
+import {
+  type LongNode,
+  longfilmAnchorNode,
+  longformFrameRows,
+  longformShots,
+  spanOf,
+  turnsIn,
+  writePrompt,
+} from "../group";
 import { replacedGroup } from "../planning";
 import { isSameIdea, type LongfilmDraft, type PlannedFilm, wordsIn } from "./draft";
 
@@ -140,12 +148,16 @@ const withPictureNames = (text: string, { references }: LongNode) =>
 
 /**
  * What the director of a film like the finished one is told of its clips: at other times they would be paid again. One of
- * another length is a story of its own.
+ * another length is a story of its own, and so is one with a picture that none of them shows.
  */
-export function toldClips(canvas: Canvas, draft: LongfilmDraft): string[] {
-  const old = replacedGroup(canvas, draft)?.longform;
-  if (!old || !isSameIdea(old, draft) || Math.round(old.total ?? 0) !== draft.target) return [];
-  const told = clipsOf(canvas, draft).map(({ start, video }) => {
+export function toldClips(canvas: Canvas, draft: LongfilmDraft, modelMax: number): string[] {
+  const old = replacedGroup(canvas, draft);
+  if (!old || !isSameIdea(old.longform, draft) || Math.round(old.longform.total ?? 0) !== draft.target)
+    return [];
+  const shown = longformShots(canvas, old).flatMap((shot) => canvas.videoImageReferences(shot));
+  if (picturesInOrder(draft).some(({ src }) => !shown.some((one) => one.src === src))) return [];
+  const clips = clipsOf(canvas, draft).filter(({ video }) => spanOf(video) <= modelMax);
+  const told = clips.map(({ start, video }) => {
     const { rawPrompt = "", dialogue = "" } = video.longform;
     const span = spanOf(video);
     return `${start}–${hundredths(start + span)} 秒（seconds 写 ${span}）：${withPictureNames(rawPrompt, video)} ${dialogue}`;

@@ -239,8 +239,10 @@ const ideaRoad: Road = async ({ canvas, modelMax, closeSetup }, draft) => {
     canvas.toast("正在拆分镜…", "clock");
     const slots = canvas.promptRefSlots(draft.node);
     const text = canvas.promptTextForModel({ ...draft.node, prompt }) || prompt;
-    const known = [...knownOf(slots, bibleToKeep(canvas, draft)), ...toldClips(canvas, draft)];
-    const idea = withContext([text, ...known].join("\n"), draft);
+    const known = knownOf(slots, bibleToKeep(canvas, draft));
+    // Beside them a long text that is wired in would lose its end.
+    const clips = toldClips(canvas, draft, modelMax);
+    const idea = [withContext([text, ...known].join("\n"), draft), ...clips].join("\n");
     const ask = asking(canvas, "planChat", photosOf(canvas, draft));
     const directed = await requestLongfilmShots(ask, { ...film, idea }).catch((error) =>
       canvas.toast(failureOf(error).message || "规划模型暂不可用，切换本地规则拆段", "alert"),
