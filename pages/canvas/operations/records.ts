@@ -59,7 +59,7 @@ const LONG_FILM = [
   "改过的段要用 submit_video_node 重做，时长和画幅也在那里改；全部做好后，或者用户要成片时，用 video_stitch_clips 拼：只写这个编组的 group_id，声音、配乐和转场就都照这部长片的，成片在原来的卡上。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。不要配乐，或者有旁白的换配乐：请用户点编组上的「BGM」，再拼一次。",
 ];
 const OWN_VOICES =
-  "台词写在各段的提示词里。换声音：用 generate_audio 录一段新音色，标题照旧写他那张「角色音色」卡的，另起标题则两段都留着。返回的 node_id 就是那张卡，片子已经换好；不是，再用 canvas_update_node 把新音色换进他说话的各段。";
+  "台词写在各段的提示词里。换声音：用 generate_audio 录一段新音色，标题照旧写他那张「角色音色」卡的，另起标题则两段都留着。返回的 node_id 就是那张卡，他说话的各段重做后就是新声音；不是，先用 canvas_update_node 把新音色换进这几段。";
 const ONE_VOICE =
   "台词由「旁白」音频卡统一念，各段不用重做。改词：用 canvas_update_node 改那张卡的提示词，再用 generate_audio 重念，title、prompt、voiceId 和 voiceDesc 都照抄卡上现在的。换声音或念法：也用 generate_audio，title 和 prompt 照抄，想要的声音和语气写进 voiceDesc。念好后再拼一次。用户删过段的，念之前先拼：不花费积分，会说现在该念什么。换顺序或去掉一段时，把这张卡写进 audio_node_id，每句还在它的画面上。";
 
