@@ -275,8 +275,8 @@ function heirsOf(canvas: Canvas, node: CanvasNode, gone: Source[], fresh: Source
   return heirs;
 }
 
-/** In a node's words, and in what its film knows of them. */
-function renamePictures(node: CanvasNode, heirs: ReadonlyMap<string, string | undefined>) {
+/** Its words, and what its film knows of them, mean whoever has come. What it was made from stays. */
+function nameHeirs(node: CanvasNode, heirs: ReadonlyMap<string, string | undefined>) {
   const renamed = (id: string) => heirs.get(id) ?? id;
   const retold = (text: string) => renameMarkers(renamed(text), renamed);
   reword(node, retold(node.prompt ?? ""));
@@ -311,7 +311,7 @@ export function replaceSources(
       ? heirsOf(canvas, node, had, has)
       : // New words mean the photos that they name.
         heirsOf(canvas, node, isReworded ? cards : gone, fresh);
-  renamePictures(node, heirs);
+  nameHeirs(node, heirs);
   // Else its film would give it the lead's picture again, or never.
   const lead = [...cards, ...fresh].find(({ id }) => canvas.nodeById(id)?.longfilmAnchor);
   if (isLongShot(node) && lead) node.longform.usesAnchor = fresh.includes(lead);
