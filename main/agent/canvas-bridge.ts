@@ -1,31 +1,9 @@
 import { topLevel } from "../../common/channels";
 import type { CanvasToolRequest } from "../../common/channels/canvas";
 import type { Fields } from "../../common/values";
+import { operationOf } from "../base/tools/canvas-operations";
 import type { CanvasAnswer, CanvasCallOptions } from "../base/tools/record";
 import type { MainChannels, Page } from "../channels";
-
-/** What the page does for callers in the main process. */
-const TOOL_ALLOWLIST = [
-  "canvas_list_nodes",
-  "canvas_get_node",
-  "canvas_write_node",
-  "canvas_write_table",
-  "canvas_update_node",
-  "canvas_patch_node",
-  "canvas_open_image_tool",
-  "canvas_create_panorama",
-  "canvas_graph_op",
-  "canvas_subject_op",
-  "canvas_editor_op",
-  "canvas_panorama_op",
-  "image_local_edit",
-  "canvas_apply_split_plan",
-  "canvas_join_film",
-] as const;
-export type CanvasOperation = (typeof TOOL_ALLOWLIST)[number];
-
-/** They answer with a node that is new, or new in what it shows. */
-const MAKING = ["canvas_write_node", "canvas_create_panorama", "image_local_edit", "canvas_join_film"];
 
 const DEFAULT_TIMEOUT = 5000;
 /** The share of the time in which the page may begin; the rest is for the work and its answer. */
@@ -139,8 +117,8 @@ export function createCanvasBridge({
     /** Asks the page for an operation. Never rejects. */
     call(tool: string, args: Fields = {}, options: CanvasCallOptions = {}): Promise<CanvasAnswer> {
       const name = String(tool ?? "").trim();
-      if (!TOOL_ALLOWLIST.some((one) => one === name))
-        return Promise.resolve(failure(`未知画布操作 ${name}`));
+      const operation = operationOf(name);
+      if (!operation) return Promise.resolve(failure(`未知画布操作 ${name}`));
       const page = livePage(trimmedIfText(options.workspace), options.page);
       if (!page) return Promise.resolve(failure("画布窗口不可用"));
 
@@ -155,7 +133,7 @@ export function createCanvasBridge({
         }, limit);
         const tell = (answer: CanvasAnswer) => {
           const { ok, node_id: nodeId } = answer;
-          if (ok && nodeId && runId && MAKING.includes(name))
+          if (ok && nodeId && runId && operation.makes)
             for (const hear of makers) hear({ runId, nodeId, workspace: trimmedIfText(options.workspace) });
           resolve(answer);
         };

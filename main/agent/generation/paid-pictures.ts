@@ -6,6 +6,7 @@ import { nodesIn } from "../../../common/records/node-view";
 import { steadyNow } from "../../../common/steady-time";
 import { type Fields, failureOf, isRecord, reasonOf } from "../../../common/values";
 import { readJson, writeFileAtomic } from "../../base/json-files";
+import type { CanvasOperation } from "../../base/tools/canvas-operations";
 import { orderedBy } from "../../base/tools/ordered-by";
 import type { RunCanvas } from "../../base/tools/record";
 import type { Gateway } from "../../gateway";
@@ -116,7 +117,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
 
   /** Whether a node still waits for its picture; it may have gone, or show something else by now. */
   async function isWaiting(canvas: RunCanvas, nodeId: string, src: string, workspace: string) {
-    const read = async (tool: string, args: Fields) => {
+    const read = async (tool: CanvasOperation, args: Fields) => {
       const { ok, data, error } = await canvas.call(tool, args, { workspace, timeoutMs: CANVAS_TIMEOUT });
       if (!ok || !data) throw new Error(error || "画布没有响应");
       return data;
@@ -134,7 +135,7 @@ export function createPaidPictures(options: PaidPicturesOptions) {
       const workspace = await currentName(parcel);
       const { status, src, path, credits } = node;
       const waits = nodeId && written.length === 0 && (await isWaiting(canvas, nodeId, src, workspace));
-      const [tool, args] = waits
+      const [tool, args]: [CanvasOperation, Fields] = waits
         ? ["canvas_patch_node", { id: nodeId, status, src, path, credits }]
         : ["canvas_write_node", { ...node, ordered: orderedBy(parcel) }];
       const answer = await canvas.call(tool, args, {

@@ -1,4 +1,5 @@
 import type { NodeQuestion } from "../../../common/records/node-view";
+import { type CanvasOperation, operationOf } from "../../base/tools/canvas-operations";
 import type { RunCanvas, ToolArgs } from "../../base/tools/record";
 import { createProjectMoves } from "../../stores/project-moves";
 import type { AgentContext, ToolServices } from "../types";
@@ -9,9 +10,6 @@ import type { Run } from "./state";
 /** Nobody knows which connectors read the web. Whoever posts there reads nothing. */
 const READS_WEB = /^(?:browser_(?!publish_post$)|mcp_|connector_call$)/;
 
-/** They change storyboards, or the clips that are written from them. */
-const WRITES = ["canvas_write_node", "canvas_write_table", "canvas_update_node"];
-
 /** The services and facts that every tool of this run gets. */
 export function createToolContext(run: Omit<Run, "context">): AgentContext {
   const { input, services } = run;
@@ -20,7 +18,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
   /** Tools note down the project's name when they begin; it may have another one before they end. */
   const noted = new Map<string, () => string>();
   const canvas: RunCanvas = {
-    async call(tool: string, args?: ToolArgs, options = {}) {
+    async call(tool: CanvasOperation, args?: ToolArgs, options = {}) {
       const asked = { page: input.page, runId: run.id, ...options };
       if (options.workspaceId) return services.canvas.call(tool, args, asked);
       const named = options.workspace || context.workspace;
@@ -34,7 +32,7 @@ export function createToolContext(run: Omit<Run, "context">): AgentContext {
       const given = {
         ...args,
         // A drama's host notes itself what its clips tell.
-        ...(!isLed && WRITES.includes(tool) && { writer: { run: run.id, wish: run.userGoal } }),
+        ...(!isLed && operationOf(tool)?.signed && { writer: { run: run.id, wish: run.userGoal } }),
         ...(isPicture && { others: run.others }),
         ...(isOrder && ({ cuts_voices: !run.declined.get("video_extract_voices") } satisfies NodeQuestion)),
       };

@@ -1,19 +1,9 @@
 import type { AgentHistoryEntry, RunNode } from "../../../common/records/agent";
-import type { NodeQuestion } from "../../../common/records/node-view";
 import { asText, fieldsOf, recordsOf } from "../../../common/values";
+import { operationOf } from "../../base/tools/canvas-operations";
 import type { CanvasAnswer, RunCanvas, ToolArgs } from "../../base/tools/record";
 import { nodeIdOf } from "./attached";
 import type { Run } from "./state";
-
-/** Of these the run knows the outcome, since it is its own. */
-const writes = (tool: string, { kind, prompt }: ToolArgs) =>
-  tool === "canvas_write_table" ||
-  tool === "canvas_update_node" ||
-  (tool === "canvas_write_node" && (kind === "text" || prompt !== undefined)) ||
-  (tool === "canvas_patch_node" && prompt !== undefined);
-/** Many a node is read for its picture only, or by the program. */
-const isTold = (tool: string, { told, ack_baseline }: NodeQuestion) =>
-  tool === "canvas_get_node" && (told === true || ack_baseline === true);
 
 /**
  * Texts, tables and prompts are written as a whole, by whoever has read them. The canvas is told in which state that was, and
@@ -25,7 +15,8 @@ export async function withSeenWords(
   args: ToolArgs = {},
   call: (args: ToolArgs) => Promise<CanvasAnswer>,
 ): ReturnType<RunCanvas["call"]> {
-  if (!writes(tool, args) && !isTold(tool, args)) return call(args);
+  const words = operationOf(tool)?.words;
+  if (!(typeof words === "function" ? words(args) : words)) return call(args);
   const id = String(args.id ?? "").trim();
   const answer = await call({ ...args, seen: Object.hasOwn(seen, id) ? seen[id] : "" });
   const { state, ...data } = answer.data ?? {};

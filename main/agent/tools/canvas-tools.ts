@@ -1,14 +1,8 @@
 import { nodeIn } from "../../../common/records/node-view";
 import { asText, trimmedText } from "../../../common/values";
 import { answered, refusal } from "../../base/tools/answers";
-import {
-  type CanvasArgs,
-  defineTool,
-  type ToolArgs,
-  type ToolContext,
-  type ToolResult,
-} from "../../base/tools/record";
-import type { CanvasOperation } from "../canvas-bridge";
+import type { CanvasArgs, CanvasOperation } from "../../base/tools/canvas-operations";
+import { defineTool, type ToolArgs, type ToolContext, type ToolResult } from "../../base/tools/record";
 import { whenAllMade } from "../generation/film";
 import { whyUnread } from "../source";
 import type { AgentTool } from "../types";

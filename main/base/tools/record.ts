@@ -1,9 +1,9 @@
 import type { CanvasToolResult } from "../../../common/channels/canvas";
 import type { AgentAttachment, OrderedFilm } from "../../../common/records/agent";
 import type { ChannelContext } from "../../../common/records/chat-bots";
-import type { NodeQuestion } from "../../../common/records/node-view";
 import type { Fields } from "../../../common/values";
 import type { Page } from "../../../host";
+import type { CanvasArgs, CanvasOperation } from "./canvas-operations";
 
 /** What a tool answers; the model reads all of it. An expected failure is an answer, never an exception. */
 export interface ToolResult {
@@ -120,11 +120,9 @@ export const defineTool = <const Specs extends ArgSpecs, Context = ToolContext>(
 /** What a tool tells while it works; "tool_progress" with `id`, `tool`, `phase` and `message` reaches its card. */
 export type ToolEvent = { type: string } & Fields;
 
-export type CanvasArgs<Tool extends string> = Tool extends "canvas_get_node" ? NodeQuestion : ToolArgs;
-
 /** The canvas as a run sees it: calls that name no project go to the run's own. Never rejects. */
 export interface RunCanvas {
-  call<Tool extends string>(
+  call<Tool extends CanvasOperation>(
     tool: Tool,
     args?: CanvasArgs<Tool>,
     options?: CanvasCallOptions,

@@ -201,9 +201,10 @@ async function dropClips(production: Production, gone: readonly number[]) {
   const node_ids = lost.filter(isUntouched).map(({ id }) => id);
   if (node_ids.length === 0) return;
   const args = { action: "delete", node_ids };
-  const card = { id: `drop-${run.state.steps}`, tool: "canvas_graph_op", title: "去掉分镜里没有了的分段" };
+  const tool = "canvas_graph_op";
+  const card = { id: `drop-${run.state.steps}`, tool, title: "去掉分镜里没有了的分段" };
   const close = openHostCard(run, card, args);
-  const { ok, error } = await run.context.canvas.call(card.tool, args);
+  const { ok, error } = await run.context.canvas.call(tool, args);
   close({ ok, error });
 }
 
