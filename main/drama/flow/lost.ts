@@ -4,7 +4,7 @@ import { addNote } from "../../agent/run/hosting";
 import type { Run } from "../../agent/run/state";
 import { photoRecord } from "../clips/specs";
 import { voidVideoAudits } from "../guard/state";
-import type { DramaImageRecord } from "../pictures";
+import { type DramaImageRecord, ofCategory } from "../pictures";
 import { distinct } from "../text";
 import { isInFilm } from "./film";
 import type { Production } from "./production";
@@ -64,6 +64,7 @@ export async function forgetLostPictures(production: Production): Promise<void> 
   voidVideoAudits(guard.state);
   if (lost.length === 0) return;
   production.lostPictures.push(...titles);
+  guard.state.lostProduct ||= ofCategory(lost, "base_product").length > 0;
   // The clips of a finished film still speak of them. Its keyframes are no older until something takes their place.
   if (production.isChange) production.knownPictures = distinct([...production.knownPictures, ...lost]);
   else {

@@ -115,7 +115,9 @@ export function isStage5CompleteForOneShot({ isDaihuoShipin, state }: Guard): bo
   const eachHas = (least: number) =>
     clips.length < 2 || clips.every((clip) => keyframes.filter((its) => its === clip).length >= least);
   if (!isDaihuoShipin) return keyframes.length >= 9 && eachHas(3);
+  // Storyboards speak of a product in films that sell nothing, too.
   const lacksProduct =
+    state.lostProduct &&
     rows.some((row) => showsProduct(row[1] ?? "")) &&
     attachmentImageIds.size + ofCategory(images, "base_product").length === 0;
   return (

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { questionCard } from "../../agent/run/hosting";
-import { CLIP, guardAt, TABLE, tableWith } from "../film.fixture";
+import { CLIP, guardAt, PICTURES, TABLE, tableWith } from "../film.fixture";
 import { isStoryboardTable } from "../storyboard/table";
 import { createXijuGuard } from ".";
 import { resolveXijuSkillId } from "./skills";
@@ -282,4 +282,9 @@ test.each([
   const guard = createXijuGuard({ isRefRec: true });
   guard.recordToolSuccess("canvas_write_table", { ...TABLE }, { ok: true, node_id: "table" });
   expect(guard.validateToolCall(tool, args)).toMatch(reason || /^$/);
+});
+
+test("a drama for which no product was drawn has all its pictures, whatever its storyboard says", () => {
+  const { cloth: _, ...pictures } = PICTURES;
+  expect(guardAt(6, {}, pictures).guard.isStage5CompleteForOneShot()).toBe(true);
 });

@@ -102,6 +102,8 @@ export function restoreState(saved: Fields = {}) {
       texts("attachmentImageIds"),
       records<DramaImageRecord>("deletedPictures", "title"),
     ),
+    /** Its user has deleted a picture of the product. */
+    lostProduct: flag("lostProduct"),
     /** Those that others have replaced, by the ids of what now stands in their place. */
     replacedImages: records<{ old: DramaImageRecord; by: string }>("replacedImages", "by"),
     /** The numbers of clips that a message has changed by themselves: their storyboard does not know of it. */
