@@ -12,8 +12,7 @@ import {
   type Table,
   tableOf,
 } from "../storyboard/table";
-import { plannedClips } from "./film";
-import { nameOf } from "./filmed";
+import { nameOf, plannedClips } from "./film";
 import { secondsOf } from "./length";
 import type { Production } from "./production";
 

@@ -26,10 +26,11 @@ import {
   isClip,
   isInFilm,
   missingFrames,
+  nameOf,
   returnedFrames,
   unfitNote,
 } from "./film";
-import { clipsOf, nameOf, noteOnTable, passLinesOn, presentName, readFilmed, takeWritten } from "./filmed";
+import { clipsOf, noteOnTable, passLinesOn, presentName, readFilmed, takeWritten } from "./filmed";
 import { compileClips, syncStoryboard, tookStoryboard } from "./handoffs";
 import { takeLandedPictures } from "./landed";
 import { secondsOf } from "./length";

@@ -2,6 +2,7 @@ import { changedShots, extractRowClipNumber, rowsOfClip } from "../../../common/
 import { asText } from "../../../common/values";
 import { type FilmNote, filmOf, lacksClips } from "../../agent/run/earlier-films";
 import type { BatchEntry } from "../../agent/run/state";
+import { groupTitleOf } from "../clips/compiler";
 import { plannedSpan } from "../clips/picture-checks";
 import { keyframeOfShot } from "../clips/specs";
 import { takesLong } from "../guard/validation";
@@ -18,6 +19,10 @@ import { distinct } from "../text";
 import type { Production } from "./production";
 
 /** What there is of a film, for the end of its run and for the messages after it. */
+
+/** The film's name, whatever its storyboard is called by now. */
+export const nameOf = ({ guard, filmed }: Production) =>
+  filmed?.film || groupTitleOf(guard.state.storyboardTableSnapshot?.title);
 
 const clipsIn = (table: Table | null | undefined) =>
   distinct((table?.rows ?? []).map(extractRowClipNumber)).filter(Boolean);

@@ -11,7 +11,6 @@ import { asText, fieldsOf } from "../../../common/values";
 import { addNote, changeNode } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
 import type { BatchEntry } from "../../agent/run/state";
-import { groupTitleOf } from "../clips/compiler";
 import { plannedSpan } from "../clips/picture-checks";
 import { diffStoryboardTables } from "../guard/edit-notice";
 import { clipNumberOf, normaliseRefIds } from "../pictures";
@@ -19,7 +18,7 @@ import { isSaidAnew, mayBeNote } from "../storyboard/lines";
 import { DIALOGUE_COLUMN, filmTitleOf, type Table, tableOf } from "../storyboard/table";
 import { distinct } from "../text";
 import { liesBeside } from "./beside";
-import { clipsSince, clipsWithoutFrames, isClip, plannedClips } from "./film";
+import { clipsSince, clipsWithoutFrames, isClip, nameOf, plannedClips } from "./film";
 import type { Production } from "./production";
 import { noteSources } from "./sources";
 
@@ -86,11 +85,7 @@ export async function readFilmed(production: Production): Promise<Filmed | undef
   };
 }
 
-/** The film's name, whatever its storyboard is called by now. */
-export const nameOf = ({ guard, filmed }: Production) =>
-  filmed?.film || groupTitleOf(guard.state.storyboardTableSnapshot?.title);
-
-/** The same for one that is gone: its copy goes on in its place, and no other film that only differs by its number. */
+/** Where no clip has the film's name, its copy goes on in its place, and no other film that only differs by its number. */
 export async function presentName(production: Production, isOfOthers: (id: string) => boolean) {
   const film = nameOf(production);
   const clips = await videosOn(production.run);
