@@ -18,7 +18,7 @@ const PROTOCOL = `# 输出格式
 {"kind":"question","thought":"为什么要问","header":"不超过 12 字的标题","question":"具体的问题","options":[{"label":"选项","description":"一句说明","badge":"推荐"}],"allowCustom":true}
 - 选项 2 到 6 个，彼此真有区别；最推荐的放第一个，只给它写 badge。
 - 用户只能选一项。几项可以一起要时，把组合也写成一个选项，例如「两种都要」。
-- 选项需要横向比较时，可加 "fields":[{"label":"时长","value":"15 秒"}]，最多 4 行，各选项的 label 一致。
+- 3 到 6 个选项需要横向比较时，可加 "fields":[{"label":"时长","value":"15 秒"}]，最多 4 行，各选项的 label 一致。只有两个选项时写进 description。
 - 要用户定一个数字时，用 "slider":{"min":5,"max":60,"step":5,"value":15,"unit":"s"} 代替 options。
 - 一次只问一个问题。能从对话、画布或常识判断的不要问；用户说过"你来定"就自己定。`;
 

@@ -144,7 +144,7 @@ export function saidBeside(since: readonly AgentHistoryEntry[], left: readonly C
 }
 
 /** With what was said since: 「那就换吧」 answers that. An unheard message comes with the one that takes it up. */
-export async function withLaterTalk(run: Run, film: Checkpoint, unheard: string): Promise<Checkpoint> {
+export async function withLaterTalk(run: Run, film: Checkpoint, unheard?: string): Promise<Checkpoint> {
   const since = sinceWork(run);
   const end = since.findLastIndex(({ role, content }) => role === "user" && content === unheard);
   const history = end < 0 ? since : since.slice(0, end);

@@ -146,8 +146,7 @@ export const filmFlows =
       if ("stopReason" in understood) return understood;
       const { aside, unled, ...meant } = understood;
       if (meant.film) meant.film = await inItsCopy(run, meant.film);
-      if (meant.film && meant.wants !== "go_on")
-        meant.film = await withLaterTalk(run, meant.film, asText(order));
+      if (meant.film && meant.wants !== "go_on") meant.film = await withLaterTalk(run, meant.film, order);
       const { film } = meant;
       run.flow = undefined;
       if (aside) {

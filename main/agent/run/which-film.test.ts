@@ -749,6 +749,19 @@ test("the button of a message that ended unread still knows what was said before
   expect(text).toContain("需要我再出一版横版的吗？");
 });
 
+test("a change of a film that is done knows what was said of a photo that came without words", async () => {
+  const studio = openStudio();
+  const say = speaking(studio);
+  await say(POXI.message, undefined, undefined, POXI);
+  const attachments = [
+    { id: "attachment-1", kind: "image", title: "大衣", src: "kelvo-media://media/coat.png" },
+  ];
+  const offer = "要让女主换上这件红大衣吗？";
+  await say("", { wants: "beside" }, [{ reply: offer }], { attachments });
+  await say("那就换吧", { film: "B", wants: "change" }, []);
+  expect(studio.requests.at(-1)!.turns.some(({ text }) => text === offer)).toBe(true);
+});
+
 test("in a chat a reply beside a paused film is an answer, and no pause", async () => {
   const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
   const say = speaking(openStudio(), { stepByStep: true, unattended: true, channelContext });
