@@ -103,6 +103,17 @@ test("who lays a film again, told otherwise, hears that its card says so by now"
   expect(data).toMatchObject({ reused: true, next_step: expect.stringContaining("已经是这次写的") });
 });
 
+test("whoever may order a film's clips hears with each what it waits for, before its order is refused", async () => {
+  const place = { segment_group: "《早市》", segment_index: 2 };
+  const clip = { id: "second", type: "video", title: "二", status: "empty", prompt: "他笑了", ...place };
+  const canvas = createCanvas([{ ...clip, whyHeld: "先只做第 1 段" }]);
+  const nextStep = async (unattended?: boolean) =>
+    fieldsOf((await writeVideoNode({ title: "二", prompt: "他笑了", ...place }, { canvas, unattended })).data)
+      .next_step;
+  expect(await nextStep(false)).toMatch(/不用等他点.*，但不是现在：先只做第 1 段$/);
+  expect(await nextStep()).not.toContain("先只做");
+});
+
 test("only on the phone, where nobody can press it, an agent hears that it orders the film itself; a drama has its own way", async () => {
   const channelContext = { channel: "weixin", targetKey: "", peerId: "", contextToken: "" } as const;
   const canvas = createCanvas([
@@ -224,5 +235,27 @@ test.each([
     { id: "notes", type: "table", columns: ["镜号"], rows },
     { id: "t", type: "table", columns, rows },
   ]);
-  expect(await storyboardLines(canvas, { segmentIndex, title })).toEqual(lines);
+  expect(await storyboardLines(canvas, { segmentIndex, title, prompt: "", seconds: 5 })).toEqual(lines);
+});
+
+test.each([
+  ["films its own shot, which is shorter than a clip can be", 4, "", ["2.5秒", "2.5秒"], ["乙"]],
+  ["joins two shots", 5, "丙", ["2.5秒", "2.5秒"], []],
+  ["joins two shots and has the line", 5, "乙，丙", ["2.5秒", "2.5秒"], ["乙"]],
+  ["joins two shots, by when they begin", 6, "", ["3–6s", "6–9s"], []],
+  ["is of the last shot", 15, "", ["2.5秒"], ["乙"]],
+])("a clip that %s is asked for no line of another", async (_, seconds, prompt, times, lines) => {
+  const rows = ["2.5秒", ...times].map((time, at) => [`第${at + 1}镜`, time, "甲乙丙"[at]]);
+  const canvas = createCanvas([{ id: "t", type: "table", columns: ["镜号", "时长", "台词"], rows }]);
+  expect(await storyboardLines(canvas, { segmentIndex: 2, title: "", prompt, seconds })).toEqual(lines);
+});
+
+test("what a narration's own card reads is not asked of the clips; a line that was cut out of one is", async () => {
+  const rows = [["1", "旁白：清晨，老街醒了。\n老板：趁热吃！"]];
+  const reading = { id: "read", type: "audio", prompt: "清晨，老街醒了\n面摊前排起了队。" };
+  const cut = { id: "cut", type: "audio", prompt: "趁热吃", upstream: [{ id: "clip", type: "video" }] };
+  const canvas = createCanvas([{ id: "t", type: "table", columns: ["镜号", "台词"], rows }, reading, cut]);
+  expect(await storyboardLines(canvas, { segmentIndex: 1, title: "", prompt: "", seconds: 5 })).toEqual([
+    "趁热吃！",
+  ]);
 });

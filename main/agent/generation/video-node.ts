@@ -12,6 +12,7 @@ import { ordersInChat } from "../unattended";
 import { preflightVideoPrompt } from "./prompt-guard";
 import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";
+import { filmOf } from "./video-request";
 
 export interface VideoNodeOptions extends Pick<ChatOrigin, "channelContext"> {
   canvas: RunCanvas;
@@ -77,6 +78,8 @@ async function guarded(
     : await storyboardLines(canvas, {
         segmentIndex: args.segment_index,
         title,
+        prompt,
+        seconds,
         film: args.segment_group,
         storyboard: xijuGuard?.storyboardOf?.(args),
       });
@@ -212,6 +215,12 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
   // Only where clips are audited does the drama itself offer to make them.
   const inChat = ordersInChat(options, options.xijuGuard?.isDuanju && storyboard);
   const whoOrders = inChat || (options.unattended === false && !storyboard ? ORDERED : "");
+  /** Where its people speak in an earlier clip, too, it needs their voices first: better told than refused. */
+  async function howToOrder(node_id: string) {
+    if (!whoOrders || !place.segment_group) return whoOrders;
+    const clip = nodeIn(await canvas.call("canvas_get_node", filmOf({ node_id })));
+    return clip?.whyHeld ? `${whoOrders}，但不是现在：${clip.whyHeld}` : whoOrders;
+  }
   const find = () =>
     isTransfer ? waitingTransfer(options, wish as Transfer, references) : waitingNode(options, wish, place);
   const waiting = reuseDraft === false ? undefined : await find();
@@ -226,7 +235,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     const { segment_group, isReworded } = waiting;
     const words = isReworded ? USERS_WORDS : RENEWED;
     const own = isTransfer || (isLeft && !isReworded) ? WAITING : `${WAITING}。${words}`;
-    const next_step = own + whoOrders;
+    const next_step = own + (await howToOrder(waiting.id));
     // The card's own length was not looked at.
     const told = given.seconds && warning;
     const data = { title, awaiting_user: true, reused: true, segment_group, next_step, warning: told };
@@ -247,7 +256,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     seconds,
     references: answer.data?.references ?? 0,
     segment_group: answer.data?.segment_group,
-    next_step: PLACED + whoOrders,
+    next_step: PLACED + (await howToOrder(answer.node_id)),
     warning,
   };
   return { ok: true, title, node_id: answer.node_id, data };

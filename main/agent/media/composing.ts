@@ -2,8 +2,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { holdsSpeech } from "../../../common/prompts/speech";
 import { isVoice, type NodeView, nodesIn } from "../../../common/records/node-view";
-import type { StitchRequest } from "../../../common/records/stitch";
-import { asText, type Fields, fieldsOf, hundredths, trimmedText } from "../../../common/values";
+import type { StitchRequest, TrackLine } from "../../../common/records/stitch";
+import { asText, type Fields, fieldsOf, hundredths, sum, trimmedText } from "../../../common/values";
 import type { VideoTools } from "../../video";
 import type { VideoSplit } from "../../video/split";
 import { type Hand, type MediaNode, titled, withHand } from "../hand";
@@ -98,6 +98,19 @@ interface Plan {
   card?: Fields;
 }
 
+/** A narration with as many lines for each clip begins anew with each of them; any other plays as it was read. */
+function linesOverClips(args: Args, films: MediaNode[], { prompt }: MediaNode): TrackLine[] | undefined {
+  const lines = asText(prompt).split("\n").filter(trimmedText);
+  const each = lines.length / films.length;
+  const lengths = films.map(({ start = 0, end, durationSec }) => (end || durationSec || Number.NaN) - start);
+  if (films.length < 2 || each < 1 || !Number.isInteger(each) || !lengths.every((one) => one > 0))
+    return undefined;
+  return films.map((_, clip) => ({
+    text: lines.slice(clip * each, (clip + 1) * each).join("\n"),
+    at: hundredths(sum(lengths.slice(0, clip)) - clip * fadeOf(args)),
+  }));
+}
+
 /** Clips that only this call has brought together. */
 async function planOfClips(args: Args, films: MediaNode[], hand: Hand): Promise<Plan> {
   const track = args.audio_node_id && (await hand.sound(args.audio_node_id, ["audio", "video", "link"]));
@@ -114,6 +127,7 @@ async function planOfClips(args: Args, films: MediaNode[], hand: Hand): Promise<
       })),
       audioUrl: track ? track.address : "",
       trackYields,
+      trackLines: isInFront ? linesOverClips(args, films, track) : undefined,
       bgmVolume: TRACK_VOLUME,
       keepClipAudio: args.keep_clip_audio !== false,
       fps: 30,

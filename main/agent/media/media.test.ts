@@ -281,6 +281,24 @@ describe("films of the canvas", () => {
   );
 
   it.each([
+    ["a line for each clip", "清晨\n上午", ["清晨", "上午"]],
+    [
+      "several lines for each, in one piece",
+      "清晨\n老街醒了\n\n上午\n人多了",
+      ["清晨\n老街醒了", "上午\n人多了"],
+    ],
+    ["other lines", "清晨\n上午\n晚上", undefined],
+    ["no words", "", undefined],
+  ])("have a narration with %s begin anew with each, or play as it was read", async (_, prompt, texts) => {
+    nodes.push({ id: "narration", type: "audio", src: at("read.mp3"), prompt });
+    nodes.push(film("first", 0, 0, { durationSec: 5.04 }), film("second", 0, 0, { durationSec: 4 }));
+    await run("stitchClips", { node_ids: ["first", "second"], audio_node_id: "narration", transition: 0.5 });
+    nodes.splice(-3);
+    const [{ trackLines }] = videoTools.stitchClips.mock.calls[0];
+    expect(trackLines).toEqual(texts?.map((text, clip) => ({ text, at: [0, 4.54][clip] })));
+  });
+
+  it.each([
     ["the end of a voice-over", 8.1, 4.1],
     ["no breath of silence", 4.05, undefined],
   ])("tell what of the sound is not heard: %s", async (_, audioSec, soundCutSec) => {
