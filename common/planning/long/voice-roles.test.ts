@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { extractVoiceLockRolesFromPrompt } from "./voice-roles";
+import { extractVoiceLockRolesFromPrompt, sharedPictures } from "./voice-roles";
 
 const DEFINED = "subject_definitions:\n<Subject 1>: 来自 @图1 的林夏，短发\n\ndetailed_description: ";
 
@@ -19,4 +19,34 @@ test.each([
 ])("who speaks in %j, where nobody has said it", (prompt, cast, roles) => {
   const found = extractVoiceLockRolesFromPrompt(prompt, [], cast);
   expect(found.map(({ name, lineHint }) => `${name} ${lineHint}`)).toEqual(roles);
+});
+
+test.each([
+  [
+    ["@图1 里的王姐，五十岁女声", "老李，沙哑的男声", "@图3 里的小陈，声音清亮"],
+    ["王姐", "老李", "小陈"],
+  ],
+  // One trainer on two pictures, and his client.
+  [
+    ["@图1 里的阿杰，黑背心，浑厚的男声", "@图2 里的男教练，浑厚的男声", "@图3 里的学员，女声"],
+    ["阿杰", "阿杰", "学员"],
+  ],
+  [
+    ["@图1 里的女孩，清脆的童声", "@图1 里的小姑娘，声音脆", "@图3 里的小女孩，童声"],
+    ["角色1", "角色1", "角色1"],
+  ],
+  [
+    ["@图1 里的女孩，红围巾", "@图2 里的小姑娘，白帽子"],
+    ["角色1", "角色1"],
+  ],
+])("who speaks in clips that are told in plain words: %j", (people, names) => {
+  const prompts = people.map((who, at) =>
+    `<Subject 1>: ${who}\n以 @图${at + 1} 为准。<Subject 1> speaks in Chinese: "你好"`.replace(
+      /@图(\d)/g,
+      "@<ref:$1>",
+    ),
+  );
+  const pictures = sharedPictures(prompts);
+  const roles = prompts.flatMap((prompt) => extractVoiceLockRolesFromPrompt(prompt, pictures));
+  expect(roles.map(({ name }) => name)).toEqual(names);
 });

@@ -68,11 +68,13 @@ interface Defined {
   speaker: Speaker;
   /** The sounds that its line names. */
   voices: string[];
+  /** How its line describes their voice: 低沉的男声. */
+  timbre?: string;
 }
 
-/** Whom of those who are told apart on a picture these words mean: 黑西装的新郎 is 新郎. */
+/** Whom of those who are told apart on a picture these words mean: 黑西装的新郎 is 新郎. One alone may be called anything. */
 export const personOn = ({ people = [] }: Partial<Titled> = {}, words = "") =>
-  people.find((name) => standsAlone(words, name));
+  people.length === 1 ? people[0] : people.find((name) => standsAlone(words, name));
 
 function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
@@ -91,8 +93,10 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
     const voices = promptMarkers(notes.join()).map(({ refId }) => refId);
     const picture = nodes.find(({ id }) => id === refNodeId);
     const name = personOn(picture, rawAlias) || extractRoleTitleFromNode(picture) || rawAlias;
+    const [, ...described] = told.split(/[（(）)，,、；;。]/);
+    const timbre = described.filter((words) => /[声嗓音]|voice/i.test(words)).join();
     return name || refNodeId
-      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId }, voices }
+      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId }, voices, timbre }
       : [];
   });
 }
@@ -129,13 +133,15 @@ const DEFINITION = /^<Subject\s*\d+>\s*[:：]/i;
 /** They may stand in plain words, without a header. */
 function definitionsIn(prompt: string) {
   const { subject_definitions: listed } = extractStructuredSections(prompt).sections;
-  const isPlain = listed === undefined;
-  const text = isPlain
-    ? linesOf(prompt)
-        .filter((line) => DEFINITION.test(line))
-        .join("\n")
-    : listed;
-  return { isPlain, text };
+  if (listed !== undefined) return { isPlain: false, text: listed };
+  // A line that names no picture tells of the prompt's.
+  const [picture] = promptMarkers(unbound(prompt));
+  const pictured = (line: string) =>
+    picture && promptMarkers(unbound(line)).length === 0
+      ? line.replace(DEFINITION, (head) => head + promptMarker(picture.refId))
+      : line;
+  const lines = linesOf(prompt).filter((line) => DEFINITION.test(line));
+  return { isPlain: true, text: lines.map(pictured).join("\n") };
 }
 
 /** In plain words only those are known who are told apart: anybody else may be called otherwise in the next prompt. */
@@ -146,17 +152,34 @@ function definedIn(prompt: string, nodes: Titled[]) {
 }
 
 /**
+ * In plain words one person may be 阿杰 on one picture and 男教练 on the next. Whoever has another name, another picture and
+ * another voice there is somebody else; each is called as they were first.
+ */
+function voicedApart(voiced: { id: string; words: string; timbre?: string }[]): Titled[] {
+  const known = voiced.map(({ id, words, timbre }) => {
+    const [first] = voiced.filter(
+      (one) => one.id === id || one.timbre === timbre || standsAlone(words, one.words),
+    );
+    return { id, people: [first.words] };
+  });
+  return new Set(known.map(({ people: [name] }) => name)).size > 1 ? known : [];
+}
+
+/**
  * The pictures of several people who speak in these prompts, with what each is called there: 新郎 and 新娘. One person may
  * hold a cat, and be called otherwise in each prompt. So two are only those who are defined side by side, or of whom each
  * speaks where the other is told of.
  */
 export function sharedPictures(prompts: string[]): Titled[] {
-  const defined = prompts.flatMap((prompt) =>
-    peopleOf(definitionsIn(prompt).text, []).flatMap(({ speaker: { refNodeId: id, rawAlias } }) =>
-      id && rawAlias ? { prompt, id, words: rawAlias.replace(/^(?:里面?|中|上)的/, "") } : [],
-    ),
-  );
-  return [...new Set(defined.map(({ id }) => id))].flatMap((id) => {
+  const defined = prompts.flatMap((prompt) => {
+    const { isPlain, text } = definitionsIn(prompt);
+    return peopleOf(text, []).flatMap(({ speaker: { refNodeId: id, rawAlias }, timbre }) =>
+      id && rawAlias
+        ? { prompt, isPlain, id, words: rawAlias.replace(/^(?:里面?|中|上)的/, ""), timbre }
+        : [],
+    );
+  });
+  const shared = [...new Set(defined.map(({ id }) => id))].flatMap((id) => {
     const own = defined.filter((one) => one.id === id);
     const all = [...new Set(own.map(({ words }) => words))];
     const people = all.filter((one) => !all.some((other) => other !== one && standsAlone(one, other)));
@@ -176,6 +199,7 @@ export function sharedPictures(prompts: string[]): Titled[] {
     const apart = speakers.filter((one) => speakers.some((other) => other !== one && areTwo(one, other)));
     return apart.length > 0 ? { id, people: apart } : [];
   });
+  return [...shared, ...voicedApart(defined.filter(({ isPlain, timbre }) => isPlain && timbre))];
 }
 
 /** Those whom a prompt defines, with the voices that it was given. */
