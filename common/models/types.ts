@@ -1,3 +1,5 @@
+import type { GenerationSettings } from "./settings";
+
 /** The records that the model catalogue and the generation rules work on. */
 
 export type MediaKind = "image" | "video" | "audio";
@@ -148,66 +150,6 @@ export interface ReferenceRecord {
   of?: string;
   /** The node's text that does not show it yet: it goes along with any other. */
   notWith?: string;
-}
-
-/**
- * The generation fields that every media node of the canvas carries. They are optional because stored projects and
- * planners leave many of them out; `ensureGeneration` fills them.
- */
-export interface GenerationSettings {
-  modelId?: string;
-  model?: string;
-  prompt?: string;
-  count?: number;
-  params?: string;
-  /** The chat model that rewrites its prompt. */
-  optimizeModel?: string;
-
-  imageRatio?: string;
-  imageTier?: string;
-  imageQuality?: string;
-  imageBackground?: string;
-  imageSize?: string;
-
-  videoSeconds?: number;
-  videoOrientation?: string;
-  videoTier?: string;
-  videoRatio?: string;
-  /** The user has chosen the shape, be it the usual one. */
-  videoShapeChosen?: boolean;
-  videoResolution?: string;
-  videoStyleMode?: number;
-  videoSeed?: number | "";
-  videoRefOrder?: string[];
-  videoAudioOrder?: string[];
-  videoVideoOrder?: string[];
-  videoSubjectToReplace?: string;
-  allowRefOverrun?: boolean;
-
-  audioFormat?: string;
-  audioSampleRate?: number;
-  audioEmotionMode?: string;
-  audioVoiceId?: string;
-  audioVoiceDesc?: string;
-  audioVoiceName?: string;
-  audioVoiceReferenceId?: string;
-  audioVoiceCandidateId?: string;
-  audioEmotionReferenceId?: string;
-  generatedVoiceId?: string;
-  audioChannels?: number;
-  audioVolume?: number;
-  audioRate?: number;
-  audioPitch?: number;
-  audioBitRate?: number;
-  audioQuality?: number;
-  audioSeed?: number | string;
-  audioEnableCbr?: boolean;
-  audioEnableAigcTag?: boolean;
-  audioEmotion?: string;
-  audioEmotionVector?: Record<string, number>;
-  audioLanguage?: string;
-  audioMinimaxBitrate?: number;
-  audioMinimaxVol?: number;
 }
 
 /** What the rules read of a planner's mark on a shot. The planners declare all that it holds. */

@@ -1,3 +1,4 @@
+import { type FieldsOf, ofPlan } from "../node-fields";
 import type { LongVideoRecord, LongVideoShotRecord } from "./long/records";
 import type { OwnWords } from "./replicate/optimization";
 
@@ -93,9 +94,11 @@ export interface SplitMark extends Stretch, Pictured {
 }
 
 /** The marks that the rules of a generation read. */
-export interface PlannerMarks {
-  plevikShot?: PlevikShot;
-  replicate?: ReplicateMark;
-  longform?: LongformMark;
-  split?: SplitMark;
-}
+export const plannerMarks = {
+  plevikShot: ofPlan<PlevikShot>(),
+  replicate: ofPlan<ReplicateMark>(),
+  longform: ofPlan<LongformMark>(),
+  split: ofPlan<SplitMark>(),
+};
+
+export interface PlannerMarks extends FieldsOf<typeof plannerMarks> {}

@@ -4,7 +4,7 @@ import { afterAll } from "vitest";
 import type { Replica } from "../shell/replica";
 import type { ShellState } from "../shell/state";
 import { type Canvas, type CanvasModule, createCanvas } from "./core/canvas";
-import { coreModules } from "./modules";
+import { coreModules, fields } from "./modules";
 
 /** A page's timers end with it: those of an earlier test would save its projects into the next one's. */
 function ownTimers() {
@@ -55,7 +55,7 @@ export function testCanvas(...modules: CanvasModule[]): { canvas: Canvas; toasts
     .join("");
   const toasts: string[] = [];
   window.replica = quietShell(toasts);
-  const canvas = createCanvas();
+  const canvas = createCanvas(fields);
   // Until generation is installed, which most tests do without.
   canvas.modelListFor = () => [];
   for (const install of [...coreModules, ...modules]) install(canvas);

@@ -1,8 +1,8 @@
 import { createCanvasApi } from "./api";
 import { createCanvas } from "./core/canvas";
-import { coreModules, modules } from "./modules";
+import { coreModules, fields, modules } from "./modules";
 
-const canvas = createCanvas();
+const canvas = createCanvas(fields);
 for (const install of [...coreModules, ...modules]) install(canvas);
 
 window.canvasDemo = createCanvasApi(canvas);

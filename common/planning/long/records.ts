@@ -157,7 +157,31 @@ export interface ShownText {
   among?: { planned: string; typed: string[] };
 }
 
-export interface LongVideoShotRecord {
+/** What a clip takes along when a new plan keeps it. */
+interface KeptWithClip {
+  dialogue?: string;
+  beats?: LongfilmBeat[];
+  /** Every compile starts from it. */
+  rawPrompt?: string;
+  structured?: boolean;
+  shown?: ShownText;
+  characters?: string[];
+  isRead?: boolean;
+  said?: string;
+  /** Of those characters, as its prompts tell it; before it the film's `place`. */
+  looks?: string;
+  /** Of its own, where its user has changed what the film says. */
+  style?: string;
+  soundscape?: string;
+  music?: string;
+  /** The lead's picture when its take was ordered. */
+  leadSrc?: string;
+  sfx?: string;
+  /** The take whose voices have been asked for. */
+  listenedSrc?: string;
+}
+
+export interface LongVideoShotRecord extends KeptWithClip {
   index?: number;
   /** Its place in the source, and in a track that was made for the whole plan. */
   start?: number;
@@ -168,17 +192,11 @@ export interface LongVideoShotRecord {
   nextSpan?: number;
   /** The order from which its present film came. `orderedAs` tells of the last one, which may have failed. */
   filmOrder?: string;
-  dialogue?: string;
   cuts?: Pick<InShotCut, "at" | "offset" | "label">[];
-  beats?: LongfilmBeat[];
-  /** Every compile starts from it. */
-  rawPrompt?: string;
   /** The prompt as the planner last wrote it; any other is the user's. */
   written?: string;
   /** Older films have noted only its hash. */
   writtenHash?: string;
-  structured?: boolean;
-  shown?: ShownText;
   isContinuation?: boolean;
   /** The take of the shot before whose end it has. */
   tailOf?: string;
@@ -186,22 +204,11 @@ export interface LongVideoShotRecord {
   hasPictures?: boolean;
   /** The voices that it was given: one of them that it lacks was taken off by the user. */
   voices?: string[];
-  characters?: string[];
-  isRead?: boolean;
-  said?: string;
   /** Who is there by the text that its user has written, `of` which a model has read it. */
   present?: Present & { of: string };
   changedFrom?: Scene;
   /** The photos that its own words named when its prompt was written last. */
   named?: string[];
-  /** Of those characters, as its prompts tell it; before it the film's `place`. */
-  looks?: string;
-  /** Of its own, where its user has changed what the film says. */
-  style?: string;
-  soundscape?: string;
-  music?: string;
-  /** The lead's picture when its take was ordered. */
-  leadSrc?: string;
   /** The take that a later plan has kept, or is to make again in a better quality, as it was made. */
   made?: {
     src?: string;
@@ -211,15 +218,11 @@ export interface LongVideoShotRecord {
     modelId?: string;
     videoTier?: string;
   };
-  sfx?: string;
   transitionType?: TransitionType;
   usesAnchor?: boolean;
-  /** The take whose voices have been asked for. */
-  listenedSrc?: string;
 }
 
-/** What a clip takes along when a new plan keeps it. */
-export function keptWithClip(shot: LongVideoShotRecord) {
+export function keptWithClip(shot: KeptWithClip): Record<keyof KeptWithClip, unknown> & KeptWithClip {
   const { rawPrompt, structured, shown, beats, looks, style, soundscape, music, sfx } = shot;
   const { dialogue, said, characters, isRead, listenedSrc, leadSrc } = shot;
   const told = {

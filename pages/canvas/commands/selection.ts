@@ -9,6 +9,7 @@ import { sum } from "../../../common/values";
 import { canImportPortrait, importPortrait } from "../../characters/from-canvas";
 import { type Canvas, extend } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import { fieldsWhere } from "../core/fields";
 import { timeMark } from "../core/lookups";
 import { withRoomToGrow } from "../core/room";
 import { setFields } from "../core/set-fields";
@@ -24,34 +25,6 @@ declare module "../core/canvas" {
     copyNode(node: CanvasNode, changes?: Partial<CanvasNode>): CanvasNode;
   }
 }
-
-/** A copy has no run of its own: with these it would be followed, or paid for, a second time. */
-const RUN_MARKS: (keyof CanvasNode)[] = [
-  "progress",
-  "taskId",
-  "remoteTaskId",
-  "remotePollUrl",
-  "awaitingTask",
-  "sentWith",
-  "sentPrompt",
-  "queuedFor",
-  "resumed",
-  "resumePending",
-  "autoResumeCount",
-  "autoResumedAt",
-  "recoveryId",
-  "error",
-];
-const OWN_MARKS: (keyof CanvasNode)[] = [
-  "editing",
-  "isNew",
-  "reveal",
-  "mcpMutationKey",
-  "mcpMutationFingerprint",
-  "lateTaskId",
-  "lateOver",
-  "orderedAs",
-];
 
 /** What prompts name of a node: of a subject each of its pictures. */
 const shownBy = ({ id, title: name, type: kind, src, members = [] }: GenerationRecord) =>
@@ -79,6 +52,8 @@ const COPY_OFFSET = 35;
 
 export function installSelectionCommands(canvas: Canvas) {
   const { state, page, hooks } = canvas;
+  const ofRun = fieldsWhere(canvas, ({ fate }) => fate === "ofRun");
+  const own = fieldsWhere(canvas, ({ fate }) => fate === "ofOriginal" || fate === "passing");
 
   function copyNode(node: CanvasNode, changes: Partial<CanvasNode> = {}) {
     const copy = clonePlain(withOwnReferences(canvas.scene, node));
@@ -86,7 +61,7 @@ export function installSelectionCommands(canvas: Canvas) {
     // What was paid for and may still come lands on the original.
     const isOwed = copy.status === "error" && (copy.remoteTaskId || copy.remotePollUrl || copy.recoveryId);
     if (running || isOwed) copy.status = copy.src ? "ready" : "empty";
-    for (const field of [...OWN_MARKS, ...(running || isOwed ? RUN_MARKS : [])]) delete copy[field];
+    for (const field of [...own, ...(running || isOwed ? ofRun : [])]) delete copy[field];
     page.counter += 1;
     return { ...copy, id: `node-${page.counter}-${timeMark()}`, ...changes };
   }

@@ -1,6 +1,7 @@
 import type { KelvoDesktop } from "../../../common/channels";
 import { type Commands, createCommands } from "./commands";
 import { type Controls, createControls } from "./controls";
+import type { NodeFields } from "./fields";
 import { createHooks, type Hooks } from "./hooks";
 import { createKinds, type Kinds } from "./kinds";
 import type { CanvasPage, CanvasState } from "./types";
@@ -13,6 +14,8 @@ import type { CanvasPage, CanvasState } from "./types";
 export interface Canvas {
   readonly state: CanvasState;
   readonly page: CanvasPage;
+  /** All that a node can hold, and what becomes of it. */
+  readonly fields: NodeFields;
   readonly kinds: Kinds;
   readonly hooks: Hooks;
   readonly commands: Commands;
@@ -27,7 +30,7 @@ export interface Canvas {
 
 export type CanvasModule = (canvas: Canvas) => void;
 
-export function createCanvas(): Canvas {
+export function createCanvas(fields: NodeFields): Canvas {
   const elements = new Map<string, HTMLElement>();
   const state: CanvasState = {
     nodes: [],
@@ -68,6 +71,7 @@ export function createCanvas(): Canvas {
     controls: createControls(() => canvas as Canvas),
     state,
     page,
+    fields,
     kinds: createKinds(),
     hooks: createHooks(),
     get bridge() {

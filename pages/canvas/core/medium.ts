@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "./canvas";
+import { fieldsWhere } from "./fields";
 import { setFields } from "./set-fields";
 import type { CanvasNode } from "./types";
 
@@ -13,17 +14,9 @@ declare module "./canvas" {
 }
 
 export function installMedium(canvas: Canvas) {
+  const ofMedium = fieldsWhere(canvas, ({ fate }) => fate === "ofMedium");
   canvas.hooks.mediumLeaves.add((node) => {
-    for (const name of [
-      "poster",
-      "mediaWidth",
-      "mediaHeight",
-      "mediaRatio",
-      "durationSec",
-      "imported",
-      "joinedFrom",
-    ] as const)
-      delete node[name];
+    for (const name of ofMedium) delete node[name];
   });
   extend(canvas, {
     putMedium(node, ...fields) {

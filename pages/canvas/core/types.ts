@@ -1,7 +1,9 @@
 import type { ReferenceRecord } from "../../../common/models/types";
+import type { FieldsOf } from "../../../common/node-fields";
 import type { QuickCutState } from "../../../common/quickcut/timeline";
 import type { Box } from "./boxes";
 import type { Change } from "./changes";
+import type { Always, coreFields } from "./fields";
 
 /** The records of the canvas document. They are saved field for field. */
 
@@ -23,49 +25,10 @@ export interface Reference extends ReferenceRecord {
 }
 
 /**
- * One item on the canvas. The common fields stand here; each folder adds those that it owns in its `fields.ts`.
+ * One item on the canvas. Each folder declares the fields that it owns in its `fields.ts`.
  * A stored node may hold more than is declared anywhere: that is kept and saved as it came.
  */
-export interface CanvasNode {
-  id: string;
-  type: string;
-  title: string;
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-  text: string;
-  references: Reference[];
-  isNew?: boolean;
-  status?: NodeStatus;
-  src?: string;
-  poster?: string;
-  mediaKind?: MediaKind;
-  /** Its file was put there as it is: nothing that the card says has made it. */
-  imported?: boolean;
-  mediaWidth?: number;
-  mediaHeight?: number;
-  mediaRatio?: string;
-  mediaRatioLabel?: string;
-  durationSec?: number;
-  progress?: number;
-  error?: string;
-  errorHint?: string;
-  /** The group that the node belongs to; where it lies decides nothing. */
-  parentId?: string | null;
-  /** The node's result was handed over to another node. */
-  hidden?: boolean;
-  /** New media has just landed. */
-  reveal?: boolean;
-  columns?: string[];
-  rows?: string[][];
-  editing?: boolean;
-  derivedFrom?: string;
-  derivedKind?: string;
-  derivedFor?: string;
-  /** Of a film: the nodes that it shows, in its order. */
-  joinedFrom?: string[];
-}
+export interface CanvasNode extends Always, Omit<FieldsOf<typeof coreFields>, keyof Always> {}
 
 /** `from` is an input of `to`. */
 export interface CanvasEdge {

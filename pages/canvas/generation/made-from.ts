@@ -26,9 +26,5 @@ export const isMadeFrom = ({ madeFrom = [] }: CanvasNode, { id = "", src = "" }:
   madeFrom.includes(id) || madeFrom.includes(src);
 
 export function installMadeFrom(canvas: Canvas) {
-  const { hooks } = canvas;
-  hooks.taskTaken.add((node) => noteSent(canvas, node));
-  hooks.mediumLeaves.add((node) => {
-    delete node.madeFrom;
-  });
+  canvas.hooks.taskTaken.add((node) => noteSent(canvas, node));
 }

@@ -1,9 +1,11 @@
-import "../core/types";
+import { type FieldsOf, kept } from "../../../common/node-fields";
+
+export const groupFields = {
+  label: kept<string>(),
+  groupColor: kept<string>(),
+  collapsed: kept<boolean>(),
+};
 
 declare module "../core/types" {
-  interface CanvasNode {
-    label?: string;
-    groupColor?: string;
-    collapsed?: boolean;
-  }
+  interface CanvasNode extends FieldsOf<typeof groupFields> {}
 }

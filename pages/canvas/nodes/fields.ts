@@ -1,8 +1,10 @@
-import "../core/types";
+import { type FieldsOf, kept } from "../../../common/node-fields";
+
+export const kindFields = {
+  /** The icon of a label. */
+  sticker: kept<string>(),
+};
 
 declare module "../core/types" {
-  interface CanvasNode {
-    /** The icon of a label. */
-    sticker?: string;
-  }
+  interface CanvasNode extends FieldsOf<typeof kindFields> {}
 }

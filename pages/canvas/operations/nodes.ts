@@ -8,6 +8,7 @@ import { type Fields, listOf } from "../../../common/values";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import { fieldsWhere } from "../core/fields";
 import type { AddNodeOptions } from "../core/model";
 import { refuse, type ToolOptions, type ToolResult } from "../core/operations";
 import { setFields } from "../core/set-fields";
@@ -40,7 +41,7 @@ import { addSegment, segmentGroupOf } from "./segment-group";
 import { createStepOrder } from "./step-order";
 import { imageNodeSizeForRatio, type Placement } from "./strips";
 import { shouldReplaceSlotImageNode } from "./titles";
-import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences, WRITABLE } from "./words";
+import { isKnownStatus, isUnknownVideoModel, nodeFieldsOf, videoReferences } from "./words";
 
 /** What a film is ordered with, but for its references. */
 const ORDER = [
@@ -257,7 +258,7 @@ export function installNodeTools(canvas: Canvas) {
     if (!isKnownStatus(args.status)) return badStatus(args.status);
     if (isUnknownVideoModel(kind, args)) return badModel(args.modelId);
 
-    const fields = nodeFieldsOf(kind, args);
+    const fields = nodeFieldsOf(canvas, kind, args);
     const isRead = kind === "audio" && isRunning(fields) && !createOnly;
     const reading = isRead ? (narrationDue(canvas, fields) ?? voiceDue(canvas, fields)) : undefined;
     if (reading) return patch({ ...args, id: reading.id });
@@ -299,7 +300,11 @@ export function installNodeTools(canvas: Canvas) {
     if (!table.ok) return refuse(table.error);
     const { columns, rows } = table;
     canvas.pushHistory();
-    const node = place("table", table, { ...nodeFieldsOf("table", { title: args.title }), columns, rows });
+    const node = place("table", table, {
+      ...nodeFieldsOf(canvas, "table", { title: args.title }),
+      columns,
+      rows,
+    });
     attachReferenceEdges(canvas, node, args.reference_node_ids);
     return {
       ok: true,
@@ -328,8 +333,8 @@ export function installNodeTools(canvas: Canvas) {
 
   function writeBody(node: CanvasNode, args: Fields, { content, table }: ReturnType<typeof bodyFor>) {
     const grows = (table || content !== undefined) && !node.parentId && hasSizeOfWords(node);
-    const written = Object.fromEntries(WRITABLE.map((name) => [name, args[name]]));
-    setFields(node, nodeFieldsOf(node.type, { ...written, content }));
+    const written = fieldsWhere(canvas, ({ mayChange }) => mayChange).map((name) => [name, args[name]]);
+    setFields(node, nodeFieldsOf(canvas, node.type, { ...Object.fromEntries(written), content }));
     if (table) {
       const noteChanged = args.writer ? noteChange(canvas, node, args.writer as Writer) : undefined;
       setFields(node, table);
@@ -430,7 +435,7 @@ export function installNodeTools(canvas: Canvas) {
     const { src: before, prompt: wordsBefore, remoteTaskId: taskBefore } = node;
     // What was seen on a picture that has gone since says nothing of the present one.
     if (args.seen_src && args.seen_src !== before) return { ok: true, node_id: node.id };
-    const { order, news: fields } = splitOrder(nodeFieldsOf(node.type, args, node));
+    const { order, news: fields } = splitOrder(nodeFieldsOf(canvas, node.type, args, node));
     const isOrdered = Object.keys(order).length > 0;
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews || isOrdered) canvas.pushHistory();
@@ -454,11 +459,6 @@ export function installNodeTools(canvas: Canvas) {
     const known = order.prompt && node.prompt !== wordsBefore ? withState(canvas, node, args) : {};
     return { ok: true, node_id: node.id, data: { node_id: node.id, ...known } };
   }
-
-  canvas.hooks.mediumLeaves.add((node) => {
-    delete node.path;
-    delete node.layerScanCache;
-  });
 
   /** Progress comes often and moves nothing. */
   const patched = ({ status, src, width }: Fields) => (status === "ready" || src || width ? true : "node");

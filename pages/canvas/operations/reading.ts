@@ -103,7 +103,7 @@ export function createReading(
       ? readyForAgent(canvas, node, {
           bringVoices: args.voices_follow === true,
           cutVoices: args.cuts_voices === true,
-          ratio: nodeFieldsOf(node.type, { ratio: args.ratio }, node).videoRatio,
+          ratio: nodeFieldsOf(canvas, node.type, { ratio: args.ratio }, node).videoRatio,
         })
       : {};
     const isMeasured = !args.with_video_input || canvas.offeredVideos(node).every((film) => film.durationSec);

@@ -9,6 +9,7 @@ import { type LateFilm, withPictureCount } from "../../../common/records/node-vi
 import { asText, type Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
+import { fieldsWhere } from "../core/fields";
 import type { CanvasNode } from "../core/types";
 import { AGENT_RUN } from "../generation/landing";
 import { videoRequestOf, wasOrdered } from "../generation/video-request";
@@ -128,45 +129,6 @@ export function nodeSummary(canvas: Canvas, node: CanvasNode, detail = true): Fi
   });
 }
 
-const AS_THEY_ARE = [
-  "src",
-  "resolvedMediaUrl",
-  "url",
-  "path",
-  "imported",
-  "text",
-  "modelId",
-  "model",
-  "durationSec",
-  "start",
-  "end",
-  "width",
-  "height",
-  "mediaWidth",
-  "mediaHeight",
-  "columns",
-  "rows",
-  "videoSubjectToReplace",
-  "remoteTaskId",
-  "reversedPrompt",
-  "layerScanCache",
-  "livePhoto",
-  "platform",
-  "author",
-  "camera",
-  "audioVoiceId",
-  "error",
-  "errorHint",
-  "progress",
-  "credits",
-  "parentId",
-  "derivedKind",
-  "joinedFrom",
-  "dialogue",
-  "segment_group",
-  "segment_index",
-] satisfies (keyof CanvasNode)[];
-
 export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false): Fields {
   const upstream = feedingOf(canvas, node).flatMap(({ id, type, photo }) =>
     withPhotos || photo === undefined ? { id, type, photo } : [],
@@ -174,7 +136,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false)
   const beginning = oldBeginning(canvas, node);
   const record: Record<string, unknown> = {
     ...nodeSummary(canvas, node, false),
-    ...Object.fromEntries(AS_THEY_ARE.map((name) => [name, node[name]])),
+    ...Object.fromEntries(fieldsWhere(canvas, ({ isRead }) => isRead).map((name) => [name, node[name]])),
     derivedFrom: originOf(canvas, node),
     prompt: numberPictures(canvas, node),
     beginning: beginning ? beginning + REDRAWN : undefined,
@@ -241,7 +203,7 @@ export function videoInput(canvas: Canvas, node: CanvasNode, given: Fields) {
   const modelId = canvasVideoModelId(asText(model));
   const words = prompt ? namePictures(canvas, node, asText(prompt)) : undefined;
   const wishes = { ratio, resolution, prompt: words, modelId, videoSubjectToReplace };
-  const wanted: CanvasNode = { ...node, ...nodeFieldsOf("video", wishes, node) };
+  const wanted: CanvasNode = { ...node, ...nodeFieldsOf(canvas, "video", wishes, node) };
   canvas.ensureGeneration(wanted);
   const late = canvas.state.nodes.flatMap((one): LateFilm | [] => {
     const { id, type, title } = one;

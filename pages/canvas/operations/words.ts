@@ -1,7 +1,8 @@
 import { KELVO_CATALOG, KELVO_DEFAULT_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { canvasVideoModelId, offeredTier, videoCapsOf } from "../../../common/models/catalogue-rules";
 import { closestVideoRatioFromSize, frameOf } from "../../../common/models/image-size";
-import { asNumber, cutTo, type Fields, listOf } from "../../../common/values";
+import type { Fields } from "../../../common/values";
+import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 import type { CanvasNode } from "../core/types";
 
@@ -11,55 +12,6 @@ import type { CanvasNode } from "../core/types";
  */
 
 const text = (value: unknown) => String(value);
-const same = (value: unknown) => value;
-
-/** Kept on the node under their own names. */
-const PLAIN: Partial<Record<keyof CanvasNode, (value: unknown) => unknown>> = {
-  status: text,
-  progress: asNumber,
-  error: text,
-  errorHint: text,
-  src: text,
-  resolvedMediaUrl: text,
-  durationSec: asNumber,
-  credits: asNumber,
-  title: (value) => cutTo(text(value).trim(), 80),
-  prompt: text,
-  modelId: text,
-  model: text,
-  mediaKind: text,
-  path: text,
-  url: text,
-  directUrl: text,
-  platform: text,
-  author: text,
-  coverUrl: text,
-  isImage: Boolean,
-  via: text,
-  imported: Boolean,
-  livePhoto: same,
-  live: same,
-  reversedPrompt: text,
-  layerScanCache: same,
-  audioVoiceId: text,
-  audioVoiceDesc: text,
-  audioRate: asNumber,
-  audioPitch: asNumber,
-  remoteTaskId: text,
-  remotePollUrl: text,
-  awaitingTask: Boolean,
-  videoSubjectToReplace: text,
-  derivedFrom: text,
-  derivedKind: text,
-  joinedFrom: (value) => listOf(value).map(text),
-  dialogue: text,
-  segment_group: text,
-  segment_index: asNumber,
-};
-/** What agents may change of a node that is there. The program alone says what it shows, and what became of it. */
-export const WRITABLE = ["title", "prompt"] satisfies (keyof CanvasNode)[];
-/** An empty one of these means that the caller has nothing to say. */
-const NEVER_EMPTY = ["status", "title", "modelId", "model"] as const;
 
 const STATUSES = "empty queued generating ready error parsing awaiting_user idle".split(" ");
 
@@ -71,11 +23,17 @@ export const isUnknownVideoModel = (type: string, { modelId }: Fields) =>
   type === "video" && !!modelId && !canvasVideoModelId(text(modelId));
 
 /** What a tool says about a node, as the node keeps it; absent words change nothing. `node`: the one that is changed. */
-export function nodeFieldsOf(type: string, args: Fields, node?: CanvasNode): Partial<CanvasNode> {
+export function nodeFieldsOf(
+  canvas: Canvas,
+  type: string,
+  args: Fields,
+  node?: CanvasNode,
+): Partial<CanvasNode> {
   const fields: Partial<CanvasNode> = {};
-  for (const [name, read] of Object.entries(PLAIN))
-    if (isGiven(args[name])) setFields(fields, { [name]: read(args[name]) });
-  for (const name of NEVER_EMPTY) if (fields[name] === "") delete fields[name];
+  for (const [name, { take }] of Object.entries(canvas.fields)) {
+    const value = isGiven(args[name]) ? take?.(args[name]) : undefined;
+    if (value !== undefined) setFields(fields, { [name]: value });
+  }
   // The gateway's number of a task is all that is needed to take it up again.
   if (isGiven(args.task_id)) fields.remoteTaskId = text(args.remoteTaskId ?? args.task_id);
   if (type === "text" && isGiven(args.content)) fields.text = text(args.content);

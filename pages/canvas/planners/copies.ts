@@ -4,43 +4,14 @@ import { statesOf } from "../../../common/planning/long/voice-roles";
 import { renamer } from "../../../common/renamed-ids";
 import type { Fields } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
+import { fieldsWhere } from "../core/fields";
 import { timeMark } from "../core/lookups";
 import { setFields } from "../core/set-fields";
 import type { CanvasEdge, CanvasNode, Reference } from "../core/types";
 import { layEdge } from "./laying";
 
-/** What makes a node part of a planner's group. */
-const PLANNER_MARKS: (keyof CanvasNode)[] = [
-  "replicate",
-  "split",
-  "splitSlot",
-  "splitLane",
-  "splitFrame",
-  "splitDialogue",
-  "splitRepaint",
-  "plevik",
-  "plevikShot",
-  "plevikSlot",
-  "plevikLane",
-  "plevikDirector",
-  "plevikDialogue",
-  "plevikSourceFrame",
-  "plevikKeyframe",
-  "plevikVoice",
-  "plevikMaster",
-  "longform",
-  "longformMaster",
-  "longfilmFrame",
-  "longfilmAnchor",
-  "longfilmSceneAnchor",
-  "longfilmVoiceAnchor",
-  "longfilmNarration",
-  "longfilmScriptAudio",
-];
 /** The original keeps its film, and the pictures that it has paid for. */
 const NOT_COPIED = ["masterId", "stitchedAt", "review", "recoveryIds", "filmOrder"];
-
-const isPlanned = (node: CanvasNode) => PLANNER_MARKS.some((mark) => node[mark]);
 
 /**
  * Media come along as the copy's own references. Words, a subject's pictures as they are, and media that are still being
@@ -100,6 +71,8 @@ function nameCopies(copies: Map<string, CanvasNode>) {
 }
 
 export function installPlannerCopies(canvas: Canvas) {
+  const marks = fieldsWhere(canvas, ({ fate }) => fate === "ofPlan");
+  const isPlanned = (node: CanvasNode) => marks.some((mark) => node[mark]);
   canvas.hooks.copied.add((copies, edges) => {
     nameCopies(copies);
     const made = [...copies.values()];
@@ -124,7 +97,7 @@ export function installPlannerCopies(canvas: Canvas) {
       if (films.has(segment_group)) node.segment_group = films.get(segment_group);
       // These titles name a place in the plan, and prompts quote them.
       if (isInside(node) && isPlanned(node)) node.title = node.title?.replace(/ 副本$/, "");
-      for (const mark of PLANNER_MARKS.filter((name) => node[name])) {
+      for (const mark of marks.filter((name) => node[name])) {
         if (groups.has(node.id) || isInside(node))
           for (const name of NOT_COPIED) delete (node[mark] as Fields)[name];
         else delete node[mark];

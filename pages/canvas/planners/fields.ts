@@ -1,4 +1,5 @@
-import type { PlannerMarks } from "../../../common/planning/marks";
+import { type FieldsOf, kept, ofPlan } from "../../../common/node-fields";
+import { plannerMarks } from "../../../common/planning/marks";
 import type { SlotEntry } from "../../../common/planning/replicate/slots";
 import type { CastAnalysis } from "../../../common/records/shots";
 
@@ -72,26 +73,29 @@ export interface SplitSlot {
   frames?: number[];
 }
 
-declare module "../core/types" {
-  interface CanvasNode extends PlannerMarks {
-    /** From what it was copied, the newest first: an agent's film goes on in its copy when it is gone itself. */
-    copyOf?: string[];
-    plevik?: PlevikGroup;
-    plevikSlot?: PlevikSlot;
-    plevikLane?: string;
-    plevikDialogue?: InColumn & { span: number; beat: string };
-    plevikDirector?: { groupId: string };
-    plevikKeyframe?: PlevikKeyframe;
-    plevikSourceFrame?: { groupId: string; shot: number };
-    /** `slotId` and `slotSrc`: from whom it was cut. Older ones have only their `role`, which is the slot's title. */
-    plevikVoice?: { groupId: string; role: string; slotId?: string; slotSrc?: string };
-    plevikMaster?: { groupId: string; total: number };
+export const plannerFields = {
+  ...plannerMarks,
+  /** From what it was copied, the newest first: an agent's film goes on in its copy when it is gone itself. */
+  copyOf: kept<string[]>(),
+  plevik: ofPlan<PlevikGroup>(),
+  plevikSlot: ofPlan<PlevikSlot>(),
+  plevikLane: ofPlan<string>(),
+  plevikDialogue: ofPlan<InColumn & { span: number; beat: string }>(),
+  plevikDirector: ofPlan<{ groupId: string }>(),
+  plevikKeyframe: ofPlan<PlevikKeyframe>(),
+  plevikSourceFrame: ofPlan<{ groupId: string; shot: number }>(),
+  /** `slotId` and `slotSrc`: from whom it was cut. Older ones have only their `role`, which is the slot's title. */
+  plevikVoice: ofPlan<{ groupId: string; role: string; slotId?: string; slotSrc?: string }>(),
+  plevikMaster: ofPlan<{ groupId: string; total: number }>(),
 
-    splitSlot?: SplitSlot;
-    splitLane?: string;
-    splitFrame?: boolean;
-    splitDialogue?: boolean;
-    /** `faces`: the addresses of the people that it was painted with. */
-    splitRepaint?: { groupId: string; shot: number; faces?: string[] };
-  }
+  splitSlot: ofPlan<SplitSlot>(),
+  splitLane: ofPlan<string>(),
+  splitFrame: ofPlan<boolean>(),
+  splitDialogue: ofPlan<boolean>(),
+  /** `faces`: the addresses of the people that it was painted with. */
+  splitRepaint: ofPlan<{ groupId: string; shot: number; faces?: string[] }>(),
+};
+
+declare module "../core/types" {
+  interface CanvasNode extends FieldsOf<typeof plannerFields> {}
 }

@@ -1,4 +1,5 @@
 import { type Canvas, extend } from "../core/canvas";
+import { fieldsWhere } from "../core/fields";
 import { timeMark } from "../core/lookups";
 import { projectFingerprint } from "./fingerprint";
 import { inner } from "./inner";
@@ -13,6 +14,7 @@ declare module "../core/canvas" {
 
 export function installProjectDocument(canvas: Canvas) {
   const { state, page } = canvas;
+  const unsaved = fieldsWhere(canvas, ({ fate }) => fate === "passing" || fate === "measured");
   const editorId = `${timeMark()}-${Math.random().toString(36).slice(2)}`;
 
   const chatHistoryOf = (projectName: string) => canvas.ui.exportChatHistory(projectName);
@@ -75,7 +77,7 @@ export function installProjectDocument(canvas: Canvas) {
   extend(inner(canvas), {
     editorId,
     projectDocument,
-    projectFingerprint: () => projectFingerprint(state, chatHistoryOf(state.projectName)),
+    projectFingerprint: () => projectFingerprint(state, chatHistoryOf(state.projectName), unsaved),
     chatHistoryOf,
     restoreChat,
     hasQuickCutContent,

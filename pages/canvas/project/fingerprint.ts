@@ -2,8 +2,6 @@ import { fieldsOf } from "../../../common/values";
 import type { ChatEntry } from "../../conversation/records";
 import type { CanvasEdge, CanvasNode, CanvasState } from "../core/types";
 
-/** Fields that live only while the page is open, or that drawing measures. */
-const TRANSIENT = new Set(["isNew", "reveal", "editing", "subjectFitKey", "linkFitKey"]);
 /** Hashed whole however long they are; of other texts beyond the limit the length, the head and the tail must do. */
 const WHOLE = new Set(["prompt", "text", "title", "cell"]);
 const LONG = 2000;
@@ -21,6 +19,7 @@ export function projectFingerprint(
     "projectName" | "nodes" | "edges" | "quickcut" | "background" | "miniMap" | "edgesVisible" | "snap"
   >,
   chatHistory: ChatEntry[],
+  unsaved: string[],
 ): string {
   let hash = 2166136261;
 
@@ -47,7 +46,7 @@ export function projectFingerprint(
 
   function addRecord(record: Record<string, unknown>, list = false) {
     for (const key of Object.keys(record)) {
-      if (TRANSIENT.has(key)) continue;
+      if (unsaved.includes(key)) continue;
       // Cells of a table and entries of a list are short texts that the user edits.
       if (!list) text(key);
       add(record[key], list || WHOLE.has(key));

@@ -7,13 +7,6 @@ import type { Canvas } from "../core/canvas";
 import { revealMedium } from "../generation/landing";
 import { nameNodes } from "./pool";
 
-declare module "../core/types" {
-  interface CanvasNode {
-    /** Of a cut's film: the earlier exports, newest first. */
-    versions?: { src: string; durationSec: number; at: number }[];
-  }
-}
-
 export type Send = <Type extends keyof ToEditor>(type: Type, payload: ToEditor[Type]) => void;
 
 const GAP = 60;

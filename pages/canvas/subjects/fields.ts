@@ -1,3 +1,4 @@
+import { type FieldsOf, kept, measured } from "../../../common/node-fields";
 /** An earlier picture of a member. */
 export interface SubjectVersion {
   id: string;
@@ -15,28 +16,33 @@ export interface SubjectMember {
   versions: SubjectVersion[];
 }
 
-export interface SubjectFields {
-  members: SubjectMember[];
-  subjectRole: string;
-  subjectSections: string[];
+const always = {
+  members: kept<SubjectMember[]>(),
+  subjectRole: kept<string>(),
+  subjectSections: kept<string[]>(),
   /** The section that is shown; empty for all. */
-  subjectSection: string;
-  subjectLayout: "grid" | "gallery";
-  subjectView: "grid" | "preview";
-  subjectColumns: number;
-  coverId: string;
-  coverShape: "rounded" | "circle";
-  coverZoom: number;
-  coverOffsetY: number;
-  coverPanel?: boolean;
-  activeMemberId: string;
+  subjectSection: kept<string>(),
+  subjectLayout: kept<"grid" | "gallery">(),
+  subjectView: kept<"grid" | "preview">(),
+  subjectColumns: kept<number>(),
+  coverId: kept<string>(),
+  coverShape: kept<"rounded" | "circle">(),
+  coverZoom: kept<number>(),
+  coverOffsetY: kept<number>(),
+  activeMemberId: kept<string>(),
+};
+export type SubjectFields = Required<FieldsOf<typeof always>>;
+
+export const subjectFields = {
+  ...always,
+  coverPanel: kept<boolean>(),
   /** Of its only picture, since that was taken out. */
-  lastMemberId?: string;
-  historyMemberId?: string;
+  lastMemberId: kept<string>(),
+  historyMemberId: kept<string>(),
   /** The content for which its height was measured. */
-  subjectFitKey?: string;
-}
+  subjectFitKey: measured<string>(),
+};
 
 declare module "../core/types" {
-  interface CanvasNode extends Partial<SubjectFields> {}
+  interface CanvasNode extends FieldsOf<typeof subjectFields> {}
 }

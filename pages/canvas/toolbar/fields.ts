@@ -1,10 +1,12 @@
-import "../core/types";
+import { type FieldsOf, kept } from "../../../common/node-fields";
+
+export const toolbarFields = {
+  /** The settings of a picture's tools, by tool. */
+  toolDraft: kept<Record<string, object>>(),
+  /** Those of a film's. */
+  videoDraft: kept<Record<string, object>>(),
+};
 
 declare module "../core/types" {
-  interface CanvasNode {
-    /** The settings of a picture's tools, by tool. */
-    toolDraft?: Record<string, object>;
-    /** Those of a film's. */
-    videoDraft?: Record<string, object>;
-  }
+  interface CanvasNode extends FieldsOf<typeof toolbarFields> {}
 }

@@ -1,7 +1,7 @@
 import { EMOTION_FROM_AUDIO, EMOTION_FROM_VOICE } from "../../../../common/models/audio-roles";
 import { CLONE_AUDIO_MODEL, DEFAULT_AUDIO_MODEL } from "../../../../common/models/catalogue";
 import { isMinimaxAudioModel } from "../../../../common/models/catalogue-rules";
-import type { GenerationSettings } from "../../../../common/models/types";
+import type { GenerationSettings } from "../../../../common/models/settings";
 import { escapeHtml } from "../../../markup";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";

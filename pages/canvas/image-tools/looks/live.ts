@@ -219,7 +219,6 @@ export function installLiveTool(canvas: Canvas) {
       ? html`<span class="badge" title="实况照片：指针移上去会动">LIVE</span>`
       : undefined,
   );
-  canvas.hooks.mediumLeaves.add((node) => delete node.live);
   canvas.hooks.resultLanded.add((node) => {
     if (node.derivedKind === "live" && node.derivedFor && node.src && !node.imported) void pack({ ...node });
   });

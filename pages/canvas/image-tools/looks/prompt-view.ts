@@ -12,12 +12,6 @@ import { createPaidLook } from "./paid-look";
 
 const MODEL = "kelvo-reverse-prompt-model";
 const LONGEST = 4000;
-const REVERSED = [
-  "reversedPrompt",
-  "reversedPromptModel",
-  "reversedPromptCredits",
-  "reversedPromptAt",
-] as const;
 
 const WAITING =
   "模型先认出主体、场景、光线与镜头，再拼成一段能复现的提示词。人像图通常 15–60 秒，看模型快慢。";
@@ -149,9 +143,6 @@ export function installPromptView(canvas: Canvas) {
       return reversal.of(node).isBusy ? "正在逆推…" : "逆推使用文本额度";
     },
   };
-  canvas.hooks.mediumLeaves.add((node) => {
-    for (const name of REVERSED) delete node[name];
-  });
   const desc = "看这段视频是用哪段提示词生成的";
   canvas.toolbarTools.add(view, { ...view, id: "prompt", desc, on: "film" });
 }

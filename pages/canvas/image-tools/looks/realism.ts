@@ -71,7 +71,6 @@ export function installRealismTool(canvas: Canvas) {
     return html`${person}${choices}${hint}${warning}`;
   }
 
-  canvas.hooks.mediumLeaves.add((node) => delete node.deaiDone);
   canvas.toolbarTools.add({
     id: "de-ai",
     label: "去AI味",

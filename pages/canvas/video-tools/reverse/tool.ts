@@ -120,7 +120,6 @@ export function installReversePromptTool(canvas: Canvas) {
     },
   });
 
-  canvas.hooks.mediumLeaves.add((node) => delete node.videoReverseData);
   canvas.toolbarTools.add({
     id: "reverse-prompt",
     draftName: "reversePrompt",
