@@ -100,6 +100,20 @@ test("many come in one answer, however it is cut, and what has no preview is emp
   expect(found[4]).toEqual(await bytes("film.mp4"));
 });
 
+test("films come while all pictures are still being made", async () => {
+  const { ask, convert, serve } = previews("beside");
+  convert.mockReturnValue(new Promise(() => {}));
+  for (let at = 0; at < 5; at += 1) {
+    writeFileSync(media(`${at}.png`), "a picture");
+    void ask(`${at}.png`);
+  }
+  const sources = ["clear.png", "film.mp4"].map((name) => `kelvo-media://media/${name}`);
+  const answer = await serve(new Request(previewsAddress(sources, 128)));
+  const came: number[] = [];
+  void unpackPreviews(answer.body!, (place) => came.push(place));
+  await vi.waitFor(() => expect(came).toEqual([1]));
+});
+
 test("a damaged film takes no still of its neighbours along", async () => {
   const names = ["one.mp4", "broken.mp4", "two.mp4"];
   for (const name of ["one.mp4", "two.mp4"]) colourFilm(media(name), "blue", 0.2, { size: "320x180" });

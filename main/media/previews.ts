@@ -26,8 +26,11 @@ interface Options {
  * would take longer than to draw its still.
  */
 const COLOURS = "colormatrix=bt709:bt601:enable='gte(h,720)'";
+/** For pictures, and as many for films, so that neither wait for the others. */
 const LANES = 4;
 const FRAME_MS = 30_000;
+/** For reading as for writing: starting more takes longer than one needs for a still. */
+const ONE_THREAD = ["-threads", "1"];
 /** Starting ffmpeg takes longer than drawing a still: films that are asked for together share a start. */
 const FILMS_TOGETHER = 16;
 const GATHER_MS = 10;
@@ -44,12 +47,13 @@ interface Film {
 /** Answers the media scheme: previews on their own origin, and everywhere else the files. */
 export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pictures, ffmpeg }: Options) {
   const inLane = createLanes(LANES);
+  const inFilmLane = createLanes(LANES);
   const making = new Map<string, Promise<Buffer>>();
   /** Since the cache was last held to its size; the first new preview of a session looks. */
   let written = Number.POSITIVE_INFINITY;
 
   const asked: (Film & { resolve(still: Buffer): void; reject(error: unknown): void })[] = [];
-  const readOf = ({ file }: Film) => ["-threads", "1", ...from(file)];
+  const readOf = ({ file }: Film) => [...ONE_THREAD, ...from(file)];
   const drawOf = ({ width }: Film) => [
     "-vf",
     `${COLOURS},scale='min(${width},iw)':'ow/dar':in_color_matrix=bt601:out_color_matrix=bt601`,
@@ -57,6 +61,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
     "1",
     "-q:v",
     "4",
+    ...ONE_THREAD,
   ];
   // A page full of films asks for hundreds.
   const limits = () => ({ quick: true, background: true, signal: AbortSignal.timeout(FRAME_MS) });
@@ -99,7 +104,7 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
   const firstFrame = (file: string, width: number) =>
     new Promise<Buffer>((resolve, reject) => {
       asked.push({ file, width, resolve, reject });
-      void inLane(drawSome);
+      void inFilmLane(drawSome);
     });
 
   /** What was looked at longest ago goes first. */
@@ -199,14 +204,11 @@ export function createPreviews({ mediaDir, serveMedia, cacheDir, cacheBytes, pic
           if (isWanted) answer.enqueue(packPreview(place, bytes));
         };
         if (ready) await Promise.all(paths.map(send));
-        // Made all at once, they would keep a picture waiting to which somebody has come near.
         else {
-          const [films, stills] = [true, false].map((are) =>
-            [...paths.entries()].filter(([, path]) => isFilm(path) === are),
-          );
-          for (const [place, path] of stills) if (isWanted) await send(path, place);
-          for (let at = 0; at < films.length && isWanted; at += FILMS_TOGETHER)
-            await Promise.all(films.slice(at, at + FILMS_TOGETHER).map(([place, path]) => send(path, place)));
+          // Films share a start. Pictures made all at once would keep one waiting to which somebody has come near.
+          const films = paths.map((path, place) => isFilm(path) && send(path, place));
+          for (const [place, path] of paths.entries()) if (isWanted && !isFilm(path)) await send(path, place);
+          await Promise.all(films);
         }
         if (isWanted) answer.close();
       },
