@@ -122,6 +122,9 @@ export interface AgentRunRequest {
 export type StopReason =
   "reply" | "max_steps" | "cancelled" | "question_timeout" | "question_unavailable" | "stage_pause" | "error";
 
+/** How the line below the reply counts the node that a call answers. */
+export type CountsAs = "new" | "changed" | "nothing";
+
 export interface ToolCallRecord {
   id: string;
   tool: string;
@@ -279,6 +282,7 @@ interface RunEvents {
     error: string;
     data?: unknown;
     node_id?: string | null;
+    countsAs?: CountsAs;
     credits?: number;
     step: number;
     /** Of a call that was refused before it ran. */

@@ -166,7 +166,11 @@ export interface ToolRegistry {
   /** Replaces the group; an empty list removes it. */
   setToolGroup(group: string, tools: AgentTool[]): unknown;
   /** The tools as text for the system prompt. */
-  catalogText(options?: { include?: readonly string[]; exclude?: readonly string[] }): string;
+  catalogText(options?: {
+    include?: readonly string[];
+    exclude?: readonly string[];
+    inDramas?: boolean;
+  }): string;
   validateArgs(
     tool: AgentTool,
     args: unknown,

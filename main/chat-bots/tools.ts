@@ -70,6 +70,7 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
       caption: { type: "string", maxLength: 1000, desc: "随文件发出的一句话" },
     },
     sideEffect: "external",
+    inDramas: true,
     async run(args, context) {
       const chat = context.channelContext;
       const channel = args.channel || chat?.channel || "weixin";

@@ -43,6 +43,7 @@ export function createKnowledgeTools({ knowledgeBase }: { knowledgeBase: Knowled
     defineTool<Specs>({
       ...declaration,
       sideEffect: "none",
+      inDramas: true,
       group: "knowledge",
       run: async (args, context) => run(knowledgeBase, args, context),
     });

@@ -135,6 +135,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
       description: "列出全部已保存的画布项目、节点数和保存时间，以及当前工作的画布。管理或切换项目前先调用。",
       args: {},
       sideEffect: "none",
+      inDramas: true,
       run: list,
     }),
     defineTool({
@@ -151,6 +152,8 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
         },
       },
       sideEffect: "canvas",
+      countsAs: "nothing",
+      inDramas: true,
       run: switchTo,
     }),
     defineTool({
@@ -162,6 +165,7 @@ export function createProjectTools({ projects, prepareProject, openProject }: Pr
         detail: { type: "boolean", desc: "是否返回提示词、正文和表头，默认 true" },
       },
       sideEffect: "none",
+      inDramas: true,
       resultLimit: 11_500,
       run: inspect,
     }),

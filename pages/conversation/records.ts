@@ -1,4 +1,4 @@
-import type { AgentAttachment, QuestionCard, RunNode } from "../../common/records/agent";
+import type { AgentAttachment, CountsAs, QuestionCard, RunNode } from "../../common/records/agent";
 
 /** What a composer holds and a sent message shows. */
 export interface ChatAttachment {
@@ -112,6 +112,7 @@ export interface ToolEntry {
   note?: string;
   elapsedMs?: number;
   node_id?: string | null;
+  countsAs?: CountsAs;
   thought?: string;
   args?: unknown;
   data?: unknown;

@@ -22,12 +22,13 @@ export function openHostCard(
   args: ToolArgs = {},
 ) {
   const step = run.state.steps;
+  const { countsAs } = run.services.registry.get(card.tool) ?? {};
   run.emit({ type: "agent:tool_call", ...card, args, step });
   return ({ ok, error = "", data, node_id }: HostOutcome) => {
     const sideEffect = node_id ? "canvas" : "none";
     const outcome = { ok, node_id: node_id ?? null, credits: 0, sideEffect };
     run.state.toolCalls.push({ ...card, ...outcome, ...(rewords(card.tool, args) && { rewords: true }) });
-    run.emit({ type: "agent:tool_result", ...card, ok, error, data, node_id, step });
+    run.emit({ type: "agent:tool_result", ...card, countsAs, ok, error, data, node_id, step });
   };
 }
 

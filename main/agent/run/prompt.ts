@@ -4,21 +4,19 @@ import { DRAMA_SKILL_IDS } from "../../../common/skill-groups";
 import type { AgentContext } from "../types";
 import { allProjectsLine, canvasSummary, estimateCredits, standardPrice, workspaceDigest } from "./digests";
 import type { Run } from "./state";
-import { DRAMA_CORE_TOOLS, EXTRA_TOOL_INTENT } from "./vocabulary";
+import { EXTRA_TOOL_INTENT } from "./vocabulary";
 
 /** What the model is told of this step: its tools, the skill, and what lies around it now. */
 export async function systemPrompt(run: Run): Promise<string> {
   const { input, services, context } = run;
   if (input.systemPrompt) return input.systemPrompt;
-  // A drama's papers need the room that the other tools' descriptions would take.
   const isDrama = DRAMA_SKILL_IDS.has(run.skillId);
   const needsAll = run.flow?.isChange || EXTRA_TOOL_INTENT.test(input.message);
-  const include = isDrama && !needsAll ? DRAMA_CORE_TOOLS : undefined;
   // An earlier film is gone on with by its own skill.
   const isChosen = run.skillId === (input.skillId ?? "");
   const [canvas, projects] = await Promise.all([canvasSummary(context.canvas), allProjectsLine(services)]);
   return services.protocol.buildSystemPrompt({
-    tools: services.registry.catalogText({ include }),
+    tools: services.registry.catalogText({ inDramas: isDrama && !needsAll }),
     // A flow may replace the conversation in which its skill was loaded.
     skill: (isChosen && input.skillPrompt) || (run.flow?.leads() ? run.skillPrompt : ""),
     skills: isDrama ? "" : (services.skills?.catalogText() ?? ""),

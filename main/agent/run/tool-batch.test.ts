@@ -469,13 +469,16 @@ test("of two equal paid calls in one step the user is asked for one", async () =
 test("of two equal clips one is laid, while a step may be taken back twice", async () => {
   const [lay, undo] = [vi.fn(done), vi.fn(done)];
   const action = { type: "string", enum: ["undo"] } as const;
-  const clip: TestTool = { name: "clip", sideEffect: "canvas", run: lay };
+  const clip: TestTool = { name: "clip", sideEffect: "canvas", countsAs: "new", run: lay };
   const run = testRun({
     tools: [clip, { name: "graph", args: { action }, sideEffect: "canvas", mayRepeat: ["undo"], run: undo }],
   });
   const twice = ["clip", "clip", "graph", "graph"].map((tool) => ({ tool, args: { action: "undo" } }));
   await executeToolBatch(run, twice, { thought: "" });
   expect([lay.mock.calls.length, undo.mock.calls.length]).toEqual([1, 2]);
+  // Also for the line below the reply.
+  const counted = run.events.map((event) => event.type === "agent:tool_result" && event.countsAs);
+  expect(counted.filter(Boolean)).toEqual(["new", "nothing", "nothing"]);
 });
 
 test.each<[string, () => Promise<any>]>([

@@ -116,7 +116,7 @@ const aboutOf = (tool: string, { platform, title, prompt, id, name }: ToolArgs) 
 async function runCall(run: Run, call: PreparedCall, thought: string): Promise<ToolResult> {
   const { state } = run;
   const { callId: id, name, args, estimate } = call;
-  const { title, sideEffect } = call.tool!;
+  const { title, sideEffect, countsAs = "nothing" } = call.tool!;
   const step = state.steps;
   run.emit({ type: "agent:tool_call", id, tool: name, title, args, thought, step });
   const result = await perform(run, call);
@@ -157,7 +157,8 @@ async function runCall(run: Run, call: PreparedCall, thought: string): Promise<T
     ...(rewords(name, args) && { rewords: true }),
   };
   state.toolCalls.push({ id, tool: name, title, ...nodes, ...outcome });
-  run.emit({ type: "agent:tool_result", id, tool: name, title, ok, error, data, node_id, credits, step });
+  const card = { id, tool: name, title, countsAs };
+  run.emit({ type: "agent:tool_result", ...card, ok, error, data, node_id, credits, step });
   const changed = call.edited?.join("、");
   return {
     ...(changed && { changed_by_user: `用户确认时改了 ${changed}，这次调用已按改过的执行，以后也以它为准` }),

@@ -3,39 +3,6 @@
 /** Models whose replies are fetched in one piece. */
 export const STREAM_EXCLUDED: ReadonlySet<string> = new Set();
 
-/** All that the model sees beside the long instructions of a staged production. */
-export const DRAMA_CORE_TOOLS = [
-  "list_skills",
-  "load_skill",
-  "list_skill_files",
-  "read_skill_file",
-  "canvas_list_nodes",
-  "canvas_get_node",
-  "canvas_write_node",
-  "canvas_write_table",
-  "canvas_update_node",
-  "canvas_list_projects",
-  "canvas_switch_project",
-  "canvas_inspect_project",
-  "channel_send_media",
-  "kb_search",
-  "kb_upsert",
-  "kb_list",
-  "kb_delete",
-  "folder_list_files",
-  "folder_read_file",
-  "folder_import_to_canvas",
-  "audit_dialogue",
-  "audit_video_prompt",
-  "generate_image",
-  "generate_video",
-  "generate_audio",
-  "stitch_image_grid",
-  "submit_video_node",
-  "audio_voice_op",
-  "character_gallery_op",
-] as const;
-
 const words = (list: string, ...patterns: string[]) =>
   new RegExp([...list.trim().split(/\s+/), ...patterns].join("|"), "i");
 

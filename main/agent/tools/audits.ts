@@ -17,6 +17,7 @@ export const auditTools: AgentTool[] = [
       rows: { type: "array", items: "tableRow", required: true, desc: "全部镜头" },
     },
     sideEffect: "none",
+    inDramas: true,
     resultLimit: 12_000,
     async run(args, { audits, xijuGuard }) {
       const { columns, rows } = args;
@@ -52,6 +53,7 @@ export const auditTools: AgentTool[] = [
       segment_group: { type: "string", maxLength: 80, desc: "同一部片子的名字" },
     },
     sideEffect: "none",
+    inDramas: true,
     resultLimit: 12_000,
     async run(args, { audits, xijuGuard }) {
       const report = xijuGuard?.auditVideoPrompt

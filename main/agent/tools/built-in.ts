@@ -1,4 +1,4 @@
-import type { ArgSpecs, ArgsOf, ToolArgs, ToolDefinition } from "../../base/tools/record";
+import type { ArgSpecs, ArgsOf, Counted, ToolArgs, ToolDefinition } from "../../base/tools/record";
 import type { AgentContext, AgentTool, ToolOperations, ToolServices } from "../types";
 
 type Operation = {
@@ -13,7 +13,7 @@ type BuiltInTool<Args = ToolArgs> = Omit<ToolDefinition<AgentContext, Args>, "ru
 
 /** Keeps the name and the declaration in the type, so that the operation knows its arguments. */
 export const builtIn = <const Name extends string, const Specs extends ArgSpecs>(
-  tool: BuiltInTool<ArgsOf<Specs>> & { name: Name; args: Specs },
+  tool: BuiltInTool<ArgsOf<Specs>> & { name: Name; args: Specs } & Counted,
 ) => tool as unknown as BuiltInTool & { name: Name; args: Specs };
 
 export const withOperations = (tools: BuiltInTool[]): AgentTool[] =>

@@ -69,6 +69,7 @@ export const nodeTools: AgentTool[] = [
       offset: { type: "number", min: 0, desc: "从第几个开始，默认 0" },
     },
     sideEffect: "none",
+    inDramas: true,
     resultLimit: LIST_LIMIT,
     run: ({ detail, limit, offset }, context) =>
       listNodes({ detail: detail === true, limit, offset, as_read: true }, context),
@@ -80,6 +81,7 @@ export const nodeTools: AgentTool[] = [
       "读取一个节点的全部内容：图片和视频的画面、完整正文、提示词、整张表格、素材地址、模型和生成参数、上游节点、失败原因。修改节点前先用它看清原文。",
     args: { id: nodeId("节点 id") },
     sideEffect: "none",
+    inDramas: true,
     resultLimit: NODE_LIMIT,
     async run(args, context) {
       const result = await readNode({ ...args, told: true, with_photos: true }, context);
@@ -113,6 +115,8 @@ export const nodeTools: AgentTool[] = [
       reference_node_ids: references,
     },
     sideEffect: "canvas",
+    countsAs: "new",
+    inDramas: true,
     async run(args, context) {
       const { kind, content = args.prompt, prompt = args.content } = args;
       // An empty card would pass for work that was done.
@@ -138,6 +142,8 @@ export const nodeTools: AgentTool[] = [
       audited: { type: "boolean", desc: "质检结果要求时才写，代替 columns 和 rows" },
     },
     sideEffect: "canvas",
+    countsAs: "new",
+    inDramas: true,
     run: onCanvas("canvas_write_table", "写入表格失败"),
   }),
   ...auditTools,
@@ -165,13 +171,15 @@ export const nodeTools: AgentTool[] = [
       append_reference_node_ids: { type: "array", items: "string", desc: "在原有参考之外再连上这些节点" },
     },
     sideEffect: "canvas",
+    countsAs: "changed",
+    inDramas: true,
     resultLimit: NODE_LIMIT,
     run: async (args, context) =>
       Object.keys(args).length > 1
         ? rewrite({ ...args, with_photos: true }, context)
         : refusal("没有写明要修改什么"),
   }),
-  {
+  defineTool({
     name: "canvas_open_image_tool",
     title: "打开图片工具",
     description: "替用户打开某张图片的编辑工具面板，由用户亲手完成精细操作。",
@@ -180,9 +188,10 @@ export const nodeTools: AgentTool[] = [
       tool: { type: "string", required: true, maxLength: 40, desc: "工具名，例如 crop、erase、relight" },
     },
     sideEffect: "canvas",
+    countsAs: "nothing",
     run: onCanvas("canvas_open_image_tool", "打开图片工具失败"),
-  },
-  {
+  }),
+  defineTool({
     name: "canvas_create_panorama",
     title: "生成全景图",
     description: "按场景描述或一张参考图生成可以环视的 360° 全景节点。会花费一张图片的积分。",
@@ -192,13 +201,14 @@ export const nodeTools: AgentTool[] = [
       title: title("全景节点标题"),
     },
     sideEffect: "cost",
+    countsAs: "new",
     leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     whyRefused: async (args, context) => (args.node_id ? whyUnread("image")(args, context) : undefined),
     // The canvas has a usual model of its own; the price was that of the user's choice.
     run: (args, context) => makePanorama({ ...args, modelId: context.imageModelId }, context),
-  },
+  }),
 ];
 
 /** Canvas work beyond single nodes. */
@@ -232,6 +242,7 @@ export const canvasTools: AgentTool[] = [
       title: title("rename：新名称"),
     },
     sideEffect: "canvas",
+    countsAs: "nothing",
     // There may be more to arrange by the second tidying.
     mayRepeat: ["undo", "redo", "duplicate", "tidy"],
     run: onCanvas("canvas_graph_op", "画布操作失败"),
@@ -254,10 +265,11 @@ export const canvasTools: AgentTool[] = [
       member_id: { type: "string", desc: "remove_member：list_members 给出的成员 id" },
     },
     sideEffect: "canvas",
+    countsAs: "nothing",
     mayRepeat: ["list_members"],
     run: onCanvas("canvas_subject_op", "主体库操作失败"),
   }),
-  {
+  defineTool({
     name: "canvas_editor_op",
     title: "轻量视频剪辑工作台",
     description:
@@ -280,6 +292,7 @@ export const canvasTools: AgentTool[] = [
       time: { type: "number", min: 0, desc: "split_clip：分割点，时间线上的秒数" },
     },
     sideEffect: "canvas",
+    countsAs: "nothing",
     mayRepeat: ["get_timeline"],
     resultLimit: LIST_LIMIT,
     // Waits before the whole step: a desk that is opened in it would lay the same films itself.
@@ -292,7 +305,7 @@ export const canvasTools: AgentTool[] = [
       args.action === "open_workspace" && context.unattended
         ? { ok: true, data: { opened: false, notice: "没有替用户打开剪辑台；片段都在，自己打开就能看到" } }
         : editTimeline(args, context),
-  },
+  }),
   defineTool({
     name: "canvas_panorama_op",
     title: "全景节点截图与视角",
@@ -310,6 +323,7 @@ export const canvasTools: AgentTool[] = [
       fov: { type: "number", min: 30, max: 110, desc: "视野，度" },
     },
     sideEffect: "canvas",
+    countsAs: "nothing",
     // The view may have been turned in between.
     mayRepeat: true,
     run: onCanvas("canvas_panorama_op", "全景操作失败", DRAWING_TIMEOUT),
@@ -348,6 +362,7 @@ export const canvasTools: AgentTool[] = [
       title: title("新图片的标题"),
     },
     sideEffect: "canvas",
+    countsAs: "new",
     leaves: "edited medium",
     run: onCanvas("image_local_edit", "图片编辑失败", DRAWING_TIMEOUT),
   }),

@@ -35,6 +35,8 @@ export const generationTools = [
       reference_node_ids: references,
     },
     sideEffect: "cost",
+    countsAs: "new",
+    inDramas: true,
     leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
@@ -72,6 +74,8 @@ export const generationTools = [
       audited: { type: "boolean", desc: "为全部已过审的分段各建一个节点，不用再传 prompt" },
     },
     sideEffect: "canvas",
+    countsAs: "new",
+    inDramas: true,
     async run({ audited, ...args }, context) {
       if (audited) return writeAuditedClips(args, context);
       const answer = await context.generation.video(
@@ -105,6 +109,8 @@ export const generationTools = [
       pitchRate: { type: "number", min: -12, max: 12, desc: "同 pitch" },
     },
     sideEffect: "cost",
+    countsAs: "new",
+    inDramas: true,
     leaves: "medium",
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
@@ -145,6 +151,7 @@ export const generationTools = [
       attach_to_video_node_ids: { type: "array", items: "string", desc: "把音色连到这些视频节点" },
     },
     sideEffect: "cost",
+    countsAs: "new",
     needsConfirm: ({ clips }) => !clips?.length,
     whyRefused: whyUnread("video"),
     estimateCredits: async ({ clips }) => (clips?.length ? 0 : LISTENING_CREDITS),
@@ -171,6 +178,8 @@ export const generationTools = [
       gap: { type: "number", min: 0, max: 24, desc: "间隔，默认 8" },
     },
     sideEffect: "canvas",
+    countsAs: "new",
+    inDramas: true,
     leaves: "edited medium",
     run: async (args, context) =>
       answered(await context.generation.stitchImageGrid(args, context), "拼合九宫格失败", "node_id"),

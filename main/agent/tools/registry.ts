@@ -60,10 +60,11 @@ export function createToolRegistry(log: (line: string) => void = () => {}) {
       return { ok: true, groupId: id, count: kept.length, total: allTools().length };
     },
     groupIds: () => groups.map(({ groupId }) => groupId),
-    catalogText({ include, exclude } = {}) {
+    catalogText({ include, exclude, inDramas } = {}) {
       const [wanted, hidden] = [nameSet(include), nameSet(exclude)];
       return allTools()
         .filter(({ name }) => (!wanted || wanted.has(name)) && !hidden?.has(name))
+        .filter((tool) => !inDramas || tool.inDramas)
         .map(catalogueLine)
         .join("\n");
     },

@@ -96,6 +96,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    countsAs: "new",
     leaves: "medium",
   }),
   builtIn({
@@ -109,6 +110,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    countsAs: "new",
     leaves: "medium",
   }),
   builtIn({
@@ -151,6 +153,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    countsAs: "new",
     leaves: "edited film",
   }),
   builtIn({
@@ -166,6 +169,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "cost",
+    countsAs: "nothing",
     needsConfirm: true,
     whyRefused: whyUnread("video", "link", "audio"),
     estimateCredits: async () => LISTENING_CREDITS,
@@ -195,6 +199,7 @@ export const videoTools = [
       title: title("成片标题"),
     },
     sideEffect: "canvas",
+    countsAs: "new",
     leaves: "edited film",
     // It may tell a whole narration that is still to be read.
     resultLimit: 8000,
@@ -219,6 +224,7 @@ export const videoTools = [
       title: title(),
     },
     sideEffect: "canvas",
+    countsAs: "new",
   }),
   builtIn({
     service: ["videoOps", "splitStoryboard"],
@@ -236,6 +242,7 @@ export const videoTools = [
       build_group: { type: "boolean", desc: "是否在画布上建立可视化分镜编组，默认 true" },
     },
     sideEffect: "cost",
+    countsAs: "new",
     needsConfirm: (args) => args?.describe !== false,
     whyRefused: whyUnread("video", "link"),
     estimateCredits: async ({ describe }) => (describe === false ? 0 : LOOKING_CREDITS),
@@ -282,6 +289,8 @@ export const videoTools = [
       wait: { type: "boolean", desc: "可选：等成片完成后再返回，默认 true" },
     },
     sideEffect: "cost",
+    countsAs: "changed",
+    inDramas: true,
     needsConfirm: true,
     confirmEditableFields: ["prompt"],
     async confirmEach(args, context) {
@@ -339,6 +348,8 @@ export const videoTools = [
     },
     // A voice that is made costs credits, and one that is gone does not come back.
     sideEffect: "cost",
+    countsAs: "nothing",
+    inDramas: true,
     needsConfirm: ({ action }) => action !== "list",
     confirmEach: true,
     whyRefused: async (args, context) =>
@@ -377,6 +388,8 @@ export const videoTools = [
       title: title("send_to_canvas：新节点的标题"),
     },
     sideEffect: "canvas",
+    countsAs: "nothing",
+    inDramas: true,
     mayRepeat: ["list"],
     resultLimit: 11_500,
   }),

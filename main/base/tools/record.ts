@@ -1,5 +1,5 @@
 import type { CanvasToolResult } from "../../../common/channels/canvas";
-import type { AgentAttachment, OrderedFilm } from "../../../common/records/agent";
+import type { AgentAttachment, CountsAs, OrderedFilm } from "../../../common/records/agent";
 import type { ChannelContext } from "../../../common/records/chat-bots";
 import type { Fields } from "../../../common/values";
 import type { Page } from "../../../host";
@@ -69,6 +69,9 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   args: ArgSpecs;
   /** "cost" spends credits, "external" acts outside the workbench. */
   sideEffect: "none" | "canvas" | "cost" | "external";
+  countsAs?: CountsAs;
+  /** Short dramas are told of it; their papers need the room that the other tools would take. */
+  inDramas?: true;
   /**
    * A finished medium: a new one, or one in place of what the call was given. Of films only the latter; what is ordered
    * stands on its card.
@@ -112,9 +115,13 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
 /** Tools of connected programs have nodes and frames of their own. */
 export const isOutside = ({ group }: Pick<ToolDefinition, "group">) => group?.startsWith("mcp:") === true;
 
+/** All that work on the canvas or spend say it. */
+export type Counted =
+  { sideEffect: "canvas" | "cost"; countsAs: CountsAs } | { sideEffect: "none" | "external" };
+
 /** A tool whose functions get the arguments with the types of its declaration. */
 export const defineTool = <const Specs extends ArgSpecs, Context = ToolContext>(
-  tool: ToolDefinition<Context, ArgsOf<Specs>> & { args: Specs },
+  tool: ToolDefinition<Context, ArgsOf<Specs>> & { args: Specs } & Counted,
 ) => tool as unknown as ToolDefinition<Context>;
 
 /** What a tool tells while it works; "tool_progress" with `id`, `tool`, `phase` and `message` reaches its card. */

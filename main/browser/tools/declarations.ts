@@ -76,6 +76,7 @@ export const SCREENSHOT = {
     title: { type: "string", maxLength: 80, desc: "节点标题" },
   },
   sideEffect: "none",
+  countsAs: "new",
   changes: "node",
 } as const;
 
@@ -100,6 +101,7 @@ export const IMPORT = {
     title: { type: "string", maxLength: 80, desc: "节点标题前缀" },
   },
   sideEffect: "canvas",
+  countsAs: "new",
 } as const;
 
 export const UPLOAD = {

@@ -1,14 +1,15 @@
 import { fieldsOf, listOf } from "../../../common/values";
-import type { AssistantEntry, ChatEntry } from "../records";
+import type { AssistantEntry, ChatEntry, ToolEntry } from "../records";
 import { CANVAS_META } from "../run/ending";
 
 const ANSWERED = "已回复";
-/** Whatever else they do, the node that they answer is new, unless they say otherwise or an earlier run has left it there. */
-const ADDS =
-  /^(?:canvas_write_(?:node|table)|canvas_create_panorama|generate_(?:image|video|audio)|(?:folder|browser)_import_to_canvas|browser_screenshot|image_(?:ai_tool|local_edit|live_photo)|stitch_image_grid|resolve_video_link|media_mux_ref_audio|video_(?:edit_local|extract_(?:frame|audio|voices)|stitch_clips|white_model|split_storyboard))$/;
 
-/** A film lands on the card that it was ordered for. */
-const CHANGES = ["canvas_update_node", "submit_video_node"];
+/** Conversations that were stored earlier do not say it. */
+function countsAs({ tool, countsAs }: ToolEntry) {
+  if (countsAs) return countsAs;
+  if (/^(?:canvas_write|generate)_/.test(tool)) return "new";
+  return /^(?:canvas_update|submit_video)_node$/.test(tool) ? "changed" : "nothing";
+}
 
 /** What the run before a reply did to the canvas. */
 function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string {
@@ -29,8 +30,9 @@ function chatReplyResultLabel(history: ChatEntry[], replyIndex: number): string 
     for (const id of listOf(deletedIds)) deleted.add(id);
     if (!entry.node_id) continue;
     const made = Array.isArray(node_ids) ? node_ids : [entry.node_id];
-    if (ADDS.test(entry.tool)) for (const id of made) (reused || earlier.has(id) ? updated : added).add(id);
-    if (CHANGES.includes(entry.tool)) updated.add(entry.node_id);
+    if (countsAs(entry) === "new")
+      for (const id of made) (reused || earlier.has(id) ? updated : added).add(id);
+    if (countsAs(entry) === "changed") updated.add(entry.node_id);
   }
   const changed = [...updated].filter((id) => !added.has(id) && !deleted.has(id)).length;
   // What the run itself had placed is no loss.

@@ -38,7 +38,10 @@ test("the newest reply tells what its own run did to the canvas", async () => {
     ],
     [[reply({ meta: "定时任务 · 耗时 3s · 工具积分 1,2.5" })], "定时任务 · 耗时 3s"],
     [[tool("submit_video_node", "film"), reply()], "已更新 1 个画布节点"],
-    [[{ ...tool("video_stitch_clips", "film"), data: { reused: true } }, reply()], "已更新 1 个画布节点"],
+    [
+      [{ ...tool("video_stitch_clips", "film"), countsAs: "new", data: { reused: true } }, reply()],
+      "已更新 1 个画布节点",
+    ],
     [
       [
         { ...tool("canvas_graph_op", "a"), data: { createdIds: ["a", "b"] } },

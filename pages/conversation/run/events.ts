@@ -55,6 +55,7 @@ export function runEventHandlers(shell: Shell): Handlers {
       note: undefined,
       elapsedMs: Math.round(steadyNow() - clock.startedAt - clock.pausedMs),
       node_id: event.node_id ?? null,
+      countsAs: event.countsAs,
       ...(event.data !== undefined && { data: event.data }),
       ...(event.error && { error: event.error }),
     });

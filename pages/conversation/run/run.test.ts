@@ -17,9 +17,10 @@ test("a message becomes one run, whose news and reply become the conversation", 
   const [run] = runs;
   expect(run.request).toMatchObject({ message: "画一只猫", workspace: "甲", stream: true, history: [] });
 
-  const call = { id: "call-1-1", tool: "canvas_write_node", title: "写入画布", step: 1 };
+  const call = { id: "call-1-1", tool: "image_ai_tool", title: "去背景", step: 1 };
   run.tell({ type: "agent:tool_call", ...call, args: { title: "猫" }, thought: "先写提示词" });
-  run.tell({ type: "agent:tool_result", ...call, ok: true, error: "", node_id: "n1", credits: 0 });
+  const made = { node_id: "n1", countsAs: "new", credits: 0 };
+  run.tell({ type: "agent:tool_result", ...call, ok: true, error: "", ...made });
   run.tell({ type: "agent:delta", id: "m", text: "猫已" });
   await frame();
   expect(list().querySelector(".is-streaming")!.textContent).toBe("猫已");
