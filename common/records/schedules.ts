@@ -179,21 +179,46 @@ export type TaskInput = Partial<
 
 const pad = (value: number) => String(value).padStart(2, "0");
 
-/** When a task runs, in a few words. */
-export function scheduleLabel(schedule: ScheduleSpec): string {
-  const { mode, time, weekdays, dayOfMonth, intervalMinutes, runAt, cron } = schedule;
-  if (mode === "weekly") {
-    const days = weekdays.map((day) => WEEKDAY_NAMES[day]!.slice(1)).join("、");
-    return `每周${days} ${time}`;
-  }
-  if (mode === "monthly") return `每月 ${dayOfMonth} 日 ${time}`;
-  if (mode === "interval") {
-    return intervalMinutes % 60 === 0 ? `每 ${intervalMinutes / 60} 小时` : `每 ${intervalMinutes} 分钟`;
-  }
-  if (mode === "once") {
-    const at = new Date(runAt);
-    if (!runAt || Number.isNaN(at.getTime())) return "单次（时间待设置）";
-    return `单次 · ${pad(at.getMonth() + 1)}-${pad(at.getDate())} ${pad(at.getHours())}:${pad(at.getMinutes())}`;
-  }
-  return mode === "cron" ? `Cron · ${cron}` : `每天 ${time}`;
+interface Repeating {
+  name: string;
+  /** The fields that count for it, beside the time zone. */
+  goesBy: (keyof ScheduleSpec)[];
+  /** When such a task runs, in a few words. */
+  label(schedule: ScheduleSpec): string;
 }
+
+/** The kinds of times that a task can have. */
+export const REPEATING: Record<ScheduleMode, Repeating> = {
+  daily: { name: "每天", goesBy: ["time"], label: ({ time }) => `每天 ${time}` },
+  weekly: {
+    name: "每周",
+    goesBy: ["time", "weekdays"],
+    label: ({ time, weekdays }) =>
+      `每周${weekdays.map((day) => WEEKDAY_NAMES[day]!.slice(1)).join("、")} ${time}`,
+  },
+  monthly: {
+    name: "每月",
+    goesBy: ["time", "dayOfMonth"],
+    label: ({ time, dayOfMonth }) => `每月 ${dayOfMonth} 日 ${time}`,
+  },
+  interval: {
+    name: "每隔一段时间",
+    goesBy: ["intervalMinutes"],
+    label: ({ intervalMinutes: minutes }) =>
+      minutes % 60 === 0 ? `每 ${minutes / 60} 小时` : `每 ${minutes} 分钟`,
+  },
+  once: {
+    name: "只执行一次",
+    goesBy: ["runAt"],
+    label({ runAt }) {
+      const at = new Date(runAt);
+      if (!runAt || Number.isNaN(at.getTime())) return "单次（时间待设置）";
+      return `单次 · ${pad(at.getMonth() + 1)}-${pad(at.getDate())} ${pad(at.getHours())}:${pad(at.getMinutes())}`;
+    },
+  },
+  cron: { name: "Cron 表达式", goesBy: ["cron"], label: ({ cron }) => `Cron · ${cron}` },
+};
+export const MODES = Object.keys(REPEATING) as ScheduleMode[];
+export const modesBy = (field: keyof ScheduleSpec) =>
+  MODES.filter((mode) => REPEATING[mode].goesBy.includes(field));
+export const scheduleLabel = (schedule: ScheduleSpec) => REPEATING[schedule.mode].label(schedule);

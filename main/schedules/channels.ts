@@ -1,11 +1,11 @@
 import { channels as table } from "../../common/channels";
 import { inCamelCase, outermostObject, textIn } from "../../common/lenient-json";
-import { HIDDEN_SECRET, type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
+import { HIDDEN_SECRET, MODES, type ScheduleSpec, scheduleLabel } from "../../common/records/schedules";
 import { asText, fieldsOf, trimmedText } from "../../common/values";
 import type { MainChannels, Page } from "../channels";
 import { sendWebhook } from "../shell/webhook";
 import type { Scheduler } from "./scheduler";
-import { checkSchedule, comingRuns, MODES, normalizeSchedule } from "./times";
+import { checkSchedule, comingRuns, normalizeSchedule } from "./times";
 import { scheduleFromWords } from "./words";
 
 const refuse = (error: string) => ({ ok: false as const, error });
@@ -20,7 +20,7 @@ function preview(given: Partial<ScheduleSpec> | undefined) {
 }
 
 const READ_WORDS = `把用户说的时间换成一个 JSON 对象，只输出这个对象。字段：
-mode（daily、weekly、monthly、interval、once、cron 之一）、time（"HH:mm"）、weekdays（0 是周日）、
+mode（${MODES.join("、")} 之一）、time（"HH:mm"）、weekdays（0 是周日）、
 dayOfMonth、intervalMinutes、runAt（带时区的 ISO 时间，仅 once）、cron（仅 cron，每月最后一天写 L）、
 missing（用户提到的条件或例外里，这些字段表达不了的原话，没有就是 ""）。
 “晚上不要”“周末除外”这样的条件不能丢：用 cron 表达；说的要做什么不是条件。`;

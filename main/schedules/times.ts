@@ -1,17 +1,16 @@
 import { Cron } from "croner";
-import type { ScheduleMode, ScheduleSpec } from "../../common/records/schedules";
+import { MODES, REPEATING, type ScheduleMode, type ScheduleSpec } from "../../common/records/schedules";
 import { isGiven, reasonOf, trimmedText } from "../../common/values";
 
-/** The days on which each mode runs, in a word and in those of cron; the others go by fields of their own. */
-const DAYS: Record<ScheduleMode, { word: string; inCron(schedule: ScheduleSpec): string } | undefined> = {
-  daily: { word: "每天", inCron: () => "* * *" },
-  weekly: { word: "每周", inCron: ({ weekdays }) => `* * ${weekdays.join(",")}` },
-  monthly: { word: "每月", inCron: ({ dayOfMonth }) => `${dayOfMonth} * *` },
+/** The days on which each mode runs, in the words of cron; the others go by fields of their own. */
+const DAYS: Record<ScheduleMode, ((schedule: ScheduleSpec) => string) | undefined> = {
+  daily: () => "* * *",
+  weekly: ({ weekdays }) => `* * ${weekdays.join(",")}`,
+  monthly: ({ dayOfMonth }) => `${dayOfMonth} * *`,
   interval: undefined,
   once: undefined,
   cron: undefined,
 };
-export const MODES = Object.keys(DAYS) as ScheduleMode[];
 const CHINA = "Asia/Shanghai";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
@@ -43,7 +42,7 @@ export function normalizeSchedule(input: Partial<ScheduleSpec> | undefined): Sch
   const given = input ?? {};
   const days = Array.isArray(given.weekdays) ? given.weekdays.map(Number) : [1, 2, 3, 4, 5];
   return {
-    mode: MODES.includes(given.mode as ScheduleMode) ? (given.mode as ScheduleMode) : "daily",
+    mode: MODES.find((mode) => mode === given.mode) ?? "daily",
     time: clockTime(given.time),
     weekdays: [...new Set(days)].filter((day) => Number.isInteger(day) && day >= 0 && day <= 6).sort(),
     dayOfMonth: numberOr(given.dayOfMonth, 1),
@@ -59,7 +58,7 @@ function expression(schedule: ScheduleSpec): string {
   const days = DAYS[schedule.mode];
   if (!days) return schedule.cron;
   const [hours, minutes] = schedule.time.split(":").map(Number);
-  return `${minutes} ${hours} ${days.inCron(schedule)}`;
+  return `${minutes} ${hours} ${days(schedule)}`;
 }
 
 /**
@@ -108,8 +107,8 @@ const isWholeWithin = (value: number, max: number) => Number.isInteger(value) &&
 /** Why the schedule cannot run; empty when it can. `allowPast`: a paused one-time task may be over. */
 export function checkSchedule(schedule: ScheduleSpec, now: number, allowPast = false): string {
   const { mode, time, weekdays, dayOfMonth, intervalMinutes, runAt, cron, timezone } = schedule;
-  const dayWord = DAYS[mode]?.word;
-  if (dayWord && !/^([01]\d|2[0-3]):[0-5]\d$/.test(time)) return `${dayWord}执行时间格式无效，请使用 HH:mm`;
+  if (DAYS[mode] && !/^([01]\d|2[0-3]):[0-5]\d$/.test(time))
+    return `${REPEATING[mode].name}执行时间格式无效，请使用 HH:mm`;
   if (mode === "weekly" && weekdays.length === 0) return "请至少选择一天（周日到周六）";
   if (mode === "monthly" && !isWholeWithin(dayOfMonth, 31)) return "每月几号应在 1 到 31 之间";
   if (mode === "interval") {

@@ -1,4 +1,12 @@
-import type { NotifyChannel, ScheduleMode, ScheduleSpec, TaskInput } from "../../common/records/schedules";
+import {
+  MODES,
+  modesBy,
+  type NotifyChannel,
+  REPEATING,
+  type ScheduleMode,
+  type ScheduleSpec,
+  type TaskInput,
+} from "../../common/records/schedules";
 import { isGiven, listOf, trimmedText } from "../../common/values";
 import type { ToolArgs } from "../base/tools/record";
 import { platformsOf } from "./tasks";
@@ -8,10 +16,10 @@ import { platformsOf } from "./tasks";
 export const settings = {
   mode: {
     type: "string",
-    enum: ["daily", "weekly", "monthly", "interval", "once", "cron"],
+    enum: MODES,
     desc: "重复方式，默认 daily。用户说的例外（如“晚上不要”）用 cron 表达，表达不了就先问用户，不能丢",
   },
-  time: { type: "string", maxLength: 10, desc: "24 小时制 HH:mm，用于 daily、weekly、monthly" },
+  time: { type: "string", maxLength: 10, desc: `24 小时制 HH:mm，用于 ${modesBy("time").join("、")}` },
   weekdays: { type: "array", items: "number", desc: "0=周日 … 6=周六，用于 weekly" },
   day_of_month: { type: "number", min: 1, max: 31, desc: "几号，用于 monthly" },
   interval_minutes: { type: "number", min: 1, max: 43_200, desc: "间隔分钟数，用于 interval" },
@@ -94,26 +102,19 @@ export function scheduleFrom(args: ToolArgs, fallback: Partial<ScheduleSpec>): P
   return { ...fallback, ...Object.fromEntries(given.map(([name, field]) => [field, args[name]])) };
 }
 
-/** What each way of repeating goes by. */
-const GOES_BY: Record<ScheduleMode, string[]> = {
-  daily: ["time"],
-  weekly: ["time", "weekdays"],
-  monthly: ["time", "day_of_month"],
-  interval: ["interval_minutes"],
-  once: ["run_at"],
-  cron: ["cron"],
-};
-
 /** Names what was said of the time and would be dropped: an hourly task for working days would run on all. */
 export function unheard(args: ToolArgs, { mode = "daily" }: Partial<ScheduleSpec>): string {
   // A date that is given, or an expression, says it all.
   if ((mode === "once" && args.run_at) || (mode === "cron" && args.cron)) return "";
-  const heard = ["mode", "timezone", ...GOES_BY[mode]];
+  const goesBy = Object.entries(SCHEDULE_FIELDS).flatMap(([name, field]) =>
+    REPEATING[mode].goesBy.includes(field) ? [name] : [],
+  );
+  const heard = ["mode", "timezone", ...goesBy];
   const lost = Object.keys(SCHEDULE_FIELDS).filter(
     (name) => !heard.includes(name) && String(args[name] || "") !== "",
   );
   return lost.length > 0
-    ? `mode 为 ${mode} 时只看 ${GOES_BY[mode].join("、")}，用不上 ${lost.join("、")}：请写进前者；写不进就换 mode，或用 cron 把条件写全`
+    ? `mode 为 ${mode} 时只看 ${goesBy.join("、")}，用不上 ${lost.join("、")}：请写进前者；写不进就换 mode，或用 cron 把条件写全`
     : "";
 }
 

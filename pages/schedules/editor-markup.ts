@@ -1,6 +1,13 @@
 import { PLATFORM_CONFIG, PLATFORM_ORDER } from "../../common/platforms";
 import { BOT_NAMES } from "../../common/records/chat-bots";
-import { type NotifyChannel, WEEKDAY_NAMES } from "../../common/records/schedules";
+import {
+  MODES,
+  modesBy,
+  type NotifyChannel,
+  REPEATING,
+  type ScheduleSpec,
+  WEEKDAY_NAMES,
+} from "../../common/records/schedules";
 import { cancelButton } from "../shell/dialog-parts";
 import { escapeHtml, icon, modalTitle } from "../shell/markup";
 import { keyOfChannel } from "./editor-delivery";
@@ -28,6 +35,8 @@ const platforms = PLATFORM_ORDER.map(
 const recipient = (one: NotifyChannel) =>
   `<label class="choice"><input type="checkbox" name="chat" value="${escapeHtml(keyOfChannel(one))}" />${BOT_NAMES[one.channel]} · ${escapeHtml(one.targetKey || "默认接收人")}</label>`;
 
+const modes = Object.fromEntries(MODES.map((mode) => [mode, REPEATING[mode].name]));
+const when = (field: keyof ScheduleSpec) => `data-when="mode ${modesBy(field).join(" ")}"`;
 const WEEK = [1, 2, 3, 4, 5, 6, 0];
 
 export const editorMarkup = (
@@ -45,14 +54,14 @@ export const editorMarkup = (
     <div class="schedule-words"><input class="input" name="words" maxlength="200" autocomplete="off" aria-label="用一句话说时间" placeholder="用一句话说，例如：每周一早上九点" />
       <button class="button" type="button" data-read-words>填入</button></div>
     <div class="schedule-row">
-      ${select("mode", "重复", { daily: "每天", weekly: "每周", monthly: "每月", interval: "每隔一段时间", once: "只执行一次", cron: "Cron 表达式" })}
-      <div data-when="mode monthly" hidden>${input("dayOfMonth", "几号", `type="number" min="1" max="31"`)}</div>
-      <div data-when="mode daily weekly monthly">${input("time", "时间", `type="time"`)}</div>
-      <div data-when="mode interval" hidden>${input("intervalMinutes", "间隔（分钟）", `type="number" min="1" max="43200"`)}</div>
-      <div data-when="mode once" hidden>${input("runAt", "日期与时间", `type="datetime-local"`)}</div>
-      <div data-when="mode cron" hidden>${input("cron", "表达式", `maxlength="100" spellcheck="false"`)}</div>
+      ${select("mode", "重复", modes)}
+      <div ${when("dayOfMonth")} hidden>${input("dayOfMonth", "几号", `type="number" min="1" max="31"`)}</div>
+      <div ${when("time")}>${input("time", "时间", `type="time"`)}</div>
+      <div ${when("intervalMinutes")} hidden>${input("intervalMinutes", "间隔（分钟）", `type="number" min="1" max="43200"`)}</div>
+      <div ${when("runAt")} hidden>${input("runAt", "日期与时间", `type="datetime-local"`)}</div>
+      <div ${when("cron")} hidden>${input("cron", "表达式", `maxlength="100" spellcheck="false"`)}</div>
     </div>
-    <div class="choices" data-when="mode weekly" role="group" aria-label="星期" hidden>${WEEK.map(
+    <div class="choices" ${when("weekdays")} role="group" aria-label="星期" hidden>${WEEK.map(
       (day) =>
         `<label class="choice"><input type="checkbox" name="weekday" value="${day}" />${WEEKDAY_NAMES[day]}</label>`,
     ).join("")}</div>
