@@ -69,12 +69,13 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
   args: ArgSpecs;
   /** "cost" spends credits, "external" acts outside the workbench. */
   sideEffect: "none" | "canvas" | "cost" | "external";
+  /** Asked of all that work on the canvas or spend. */
   countsAs?: CountsAs;
   /** Short dramas are told of it; their papers need the room that the other tools would take. */
   inDramas?: true;
   /**
-   * A finished medium: a new one, or one in place of what the call was given. Of films only the latter; what is ordered
-   * stands on its card.
+   * A finished medium, which answers show and scheduled tasks post: a new one, or one in place of what the call was given. Of
+   * films only the latter; what is ordered stands on its card.
    */
   leaves?: "medium" | "edited medium" | "edited film";
   /** With "none": it changes something all the same, always or when it answers a node. */
@@ -115,7 +116,6 @@ export interface ToolDefinition<Context = ToolContext, Args = ToolArgs> {
 /** Tools of connected programs have nodes and frames of their own. */
 export const isOutside = ({ group }: Pick<ToolDefinition, "group">) => group?.startsWith("mcp:") === true;
 
-/** All that work on the canvas or spend say it. */
 export type Counted =
   { sideEffect: "canvas" | "cost"; countsAs: CountsAs } | { sideEffect: "none" | "external" };
 
