@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { QuestionCard } from "../../common/records/agent";
+import { createVideoSubmission } from "../../main/agent/generation/submit-video";
 import { writeVideoNode } from "../../main/agent/generation/video-node";
 import * as protocol from "../../main/agent/protocol";
 import { createAgent } from "../../main/agent/run/agent";
@@ -138,6 +139,9 @@ export function openStudio(canvas: StudioCanvas = memoryCanvas()) {
     };
   }
 
+  const submitVideoNode = createVideoSubmission({
+    gateway: { submitVideo: async () => ({ taskId: "task", reserved: 12 }) as never },
+  });
   const saveMedia = async () => ({ mediaUrl: "kelvo-media://media/photo.png" });
   const dramaFlow = createDramaFlows({ saveMedia });
   const ideaFlow = createIdeaFlows({ userData: folder, log });
@@ -153,7 +157,10 @@ export function openStudio(canvas: StudioCanvas = memoryCanvas()) {
     saveMedia,
     mirabo: { chat, chatStream: chat } as unknown as AgentServices["mirabo"],
     registry: createToolRegistry(),
-    toolContext: { audits: dramaAudits } as AgentServices["toolContext"],
+    toolContext: {
+      audits: dramaAudits,
+      videoOps: { submitVideoNode },
+    } as unknown as AgentServices["toolContext"],
     flowFor: filmFlows(ideaFlow, dramaFlow),
   });
 

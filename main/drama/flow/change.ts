@@ -1,10 +1,11 @@
 import { updatesFilm } from "../../../common/film-sentences";
 import type { NodeView } from "../../../common/records/node-view";
 import { asText } from "../../../common/values";
+import { SUBMITS } from "../../agent/run/admission";
 import { leftBefore, nodesOfFilm } from "../../agent/run/earlier-films";
 import { addNote, openHostCard } from "../../agent/run/hosting";
 import { passPicturesOn, videosOn } from "../../agent/run/redrawn";
-import type { BatchEntry, RunEnd, RunFlow } from "../../agent/run/state";
+import type { BatchEntry, Run, RunEnd, RunFlow } from "../../agent/run/state";
 import { retellLook } from "../clips/retell";
 import { markdownTable } from "../guard/briefs";
 import { issueLines } from "../guard/edit-notice";
@@ -304,9 +305,22 @@ async function passHandDrawnOn(production: Production) {
   await passRedrawnOn(production, redrawn, notes.filter(Boolean).join("\n"));
 }
 
+/** The mark of a card's words, without the photos that were seen beside them. */
+const wordsIn = (seen = "") => seen.split(" ")[0]!;
+
+/** Words that come with an order stand on its card from then on. `known`: those that it may only repeat. */
+function asWritten({ state }: Run, entry: BatchEntry, known: ReadonlySet<string>): BatchEntry {
+  const { node_id, prompt } = entry.args;
+  const id = asText(node_id);
+  return entry.toolName === SUBMITS && prompt && !known.has(wordsIn(state.seen[id]))
+    ? { ...entry, toolName: "canvas_update_node", args: { id, prompt }, result: { ok: true } }
+    : entry;
+}
+
 export function changeFilm(production: Production, { saveMedia }: DramaOptions): Partial<RunFlow> {
   const { run, guard } = production;
   let hasWritten = false;
+  const known = new Set([""]);
   /** The canvas may have changed meanwhile. */
   async function takeNews(): Promise<undefined> {
     if (await takeLandedPictures(production)) await passNewPicturesOn(production);
@@ -342,8 +356,13 @@ export function changeFilm(production: Production, { saveMedia }: DramaOptions):
           run.passedOn = run.state.toolCalls.length;
         return end;
       }),
-    beforeStep: takeNews,
-    async afterBatch(entries: BatchEntry[]) {
+    async beforeStep() {
+      await takeNews();
+      for (const seen of Object.values(run.state.seen)) known.add(wordsIn(seen));
+      return undefined;
+    },
+    async afterBatch(given: BatchEntry[]) {
+      const entries = given.map((entry) => asWritten(run, entry, known));
       await noteChanged(production, entries);
       await noteOnTable(production);
       // What the same step has drawn is for the clips as it has them.
