@@ -67,6 +67,7 @@ function newDraft(production: Production): StoryboardDraft {
   const wishes = wishesIn(run.input.extraSystemRules);
   const order = orderOf(guard, run.userGoal);
   const said = [...guard.state.saidBefore, run.userGoal, ...guard.state.laterWishes];
+  const usual = guard.isDaihuoShipin ? USUAL_SECONDS : 0;
   const joined = (limit: number, ...parts: (string | undefined)[]) =>
     cutTo(parts.filter(Boolean).join("\n"), limit);
   return {
@@ -75,8 +76,9 @@ function newDraft(production: Production): StoryboardDraft {
     brief: joined(5000, ...said, wishes, ...summaries, ...cards.slice(-2), ...shots, earlierPeople),
     batchBrief: joined(1800, order, wishes, choices.find(({ stage }) => stage === 1)?.summary, cards.at(-2)),
     lengths: guard.state.filmSeconds,
-    likeliest: likeliestLength(guard.state.filmSeconds, said),
-    duration: wantedLength(production) ?? (guard.isDaihuoShipin ? USUAL_SECONDS : 0),
+    likeliest: likeliestLength(guard.state.filmSeconds, said) || usual,
+    // The next episode may be as long as the last one.
+    duration: wantedLength(production) ?? (earlierPeople ? 0 : usual),
     rows: [],
   };
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Asked } from "../../../practice/chat/asked";
+import { dramaAnswer } from "../../../practice/chat/drama";
 import { openStudio } from "../../../tests/support/studio";
 
 const order = (skillId: string, product: string) => ({
@@ -33,13 +34,25 @@ test("whoever writes the next episode and draws it knows who has played before, 
   ].map(allOf);
   for (const text of [first, plan, drawing]) {
     const [last = "", before = ""] = text!.split(NOTE)[1]!.split("\n- ").slice(1);
-    expect(last).toContain(`《${between}：`);
-    expect(before).toContain(`《母亲离家》：${lead!.title}（node_id ${lead!.id}）：28 岁女性`);
+    expect(last).toContain(`《${between}（30 秒）：`);
+    expect(before).toContain(`《母亲离家》（30 秒）：${lead!.title}（node_id ${lead!.id}）：28 岁女性`);
     expect(before).toContain(`${rival!.title}（图已经删除，不能引用）`);
   }
   // What its user says is the last word, and the chosen outline comes before those who may not be wanted.
   expect(first!.indexOf(message)).toBeGreaterThan(first!.indexOf(NOTE));
   expect(plan!.indexOf(NOTE)).toBeGreaterThan(plan!.indexOf('"label":"A《'));
+});
+
+test("the next episode may be as long as the one before, which no word of its user tells", async () => {
+  const studio = openStudio();
+  await studio.run({ ...FILM, message: "目标时长：60秒。产品：旋转拖把" });
+  studio.reading = { film: 1, wants: "new" };
+  studio.prompter = (asked) =>
+    dramaAnswer({ ...asked, text: asked.text.replace('"duration":30', '"duration":60') });
+  await studio.run({ ...FILM, message: "故事接着往下拍。产品：旋转拖把" });
+  expect(studio.canvas.of("table").map(({ rows }) => rows.at(-1)[0])).toEqual(
+    Array(2).fill(expect.stringContaining("60s")),
+  );
 });
 
 test("a film hears nothing of its own people, whatever its user changes in it", async () => {

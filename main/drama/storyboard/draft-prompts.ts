@@ -100,6 +100,10 @@ function planPrompt(
     duration === 0 &&
       lengths.length > 0 &&
       `用户先后说过 ${lengths.join("、")} 秒。只有说整片的才是全片时长，说某一段、某个镜头或产品的不算；说整片的有几个时，以最后说的为准；格式里的 duration 只是例子。`,
+    duration === 0 &&
+      lengths.length === 0 &&
+      !!likeliest &&
+      `用户没有说时长：接着以前的片子拍，就和那一部一样长；另拍一部，就是 ${likeliest} 秒。`,
     `用户要求及已选题材、大纲\n${brief}`,
     stageRules(rules, "先定全片") || "用绝对秒数规划，每个 Clip 4–15 秒，产品最早在 50% 处的新 Clip 入场。",
     duration > 0 &&
