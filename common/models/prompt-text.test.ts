@@ -81,6 +81,12 @@ describe("the prompt as models read it", () => {
     expect(restoreReferenceTokens(copied, film, "@图1 跑向门口", film.prompt!)).toBe("@<ref:copy> 跑向门口");
   });
 
+  it("numbers what a film has copied where its card is named", () => {
+    const references = [{ id: "lf-char-1", of: "a", name: "保温杯", src: "cup.png" }];
+    const segment = node("她举起 @<ref:a>", { references });
+    expect(promptTextForModel(sceneOf([image("a", { src: "cup.png" })], []), segment)).toBe("她举起 @图1");
+  });
+
   it("goes back to tokens, with 图1 apart from 图10 and forgotten references at the end", () => {
     expect(bindPromptLabels(scene, node(""), "@图1 和 @图10")).toBe("@<ref:a> 和 @图10");
     expect(restoreReferenceTokens(scene, node(""), "@图1 遇见 @图1", "@<ref:a> @<ref:b>")).toBe(

@@ -123,7 +123,8 @@ export function slotMeant<Slot extends Pick<PromptSlot, "refId" | "src">>(
   slots: Slot[],
   refId: string,
 ): Slot | undefined {
-  const isMeant = ({ id }: { id?: string }) => String(id) === refId;
+  // Whoever knows only the card means what a film has copied from it.
+  const isMeant = ({ id, of }: { id?: string; of?: string }) => String(id) === refId || of === refId;
   const src = () =>
     (ownReferences(scene, node).find(isMeant) ?? connectedNodes(scene, node).find(isMeant))?.src;
   return slots.find((slot) => slot.refId === refId) ?? slots.find((slot) => slot.src && slot.src === src());
