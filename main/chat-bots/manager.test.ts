@@ -111,8 +111,8 @@ test("what a run has really done stands behind its reply; that it did nothing, o
     ["帮我画一只猫", "好的，马上画。", nothing, `\n（${nothing}）`],
     ["再画一只", "画好了。", "「生成图片」没有成功", "\n（「生成图片」没有成功）"],
   ];
-  for (const [text, reply, record] of turns) {
-    runTask.mockResolvedValueOnce(summary({ reply, record }));
+  for (const [text, reply, record, behind] of turns) {
+    runTask.mockResolvedValueOnce(summary({ reply, record, inVain: behind !== "" }));
     control.botSay({ channel: "weixin", from: "anna", text });
   }
   const answers = await sent(turns.length);

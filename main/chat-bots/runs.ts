@@ -15,7 +15,6 @@ import { cleanText, cutTo, reasonOf } from "../../common/values";
 import type { CanvasBridge } from "../agent/canvas-bridge";
 import { onCanvas } from "../agent/run/opening";
 import { NOTHING_DONE, stepOf } from "../agent/run/truth";
-import { asksForWork, isMerePhrase } from "../agent/run/vocabulary";
 import type { AgentRunOverrides } from "../agent/runs";
 import {
   AFTER_NEWS,
@@ -411,7 +410,7 @@ export function createChatRuns(
     const result = await startWhenFree(start, isWanted, wait);
     if (stopped.signal.aborted) return;
     if (!("steps" in result)) return say(`没有完成：${result.error}`);
-    const { stopReason, reply, error, record, nodes, skillId } = result;
+    const { stopReason, reply, error, record, inVain, nodes, skillId } = result;
     const answer =
       stopReason === "reply" ? reply || "已完成。" : `没有完成：${error || reply || "任务已停止"}`;
     const { media, coming } = await workOf(order, result);
@@ -423,7 +422,7 @@ export function createChatRuns(
       { role: "assistant", content, record, nodes, skillId, workspace: result.workspace },
     ]);
     // Talk needs no word of it that nothing was made.
-    const isNews = record !== NOTHING_DONE || (asksForWork(text) && isMerePhrase(text, reply));
+    const isNews = record !== NOTHING_DONE || inVain;
     order.answer = isNews ? withRecord(answer, record) : answer;
     orders.note(order);
     await say(order.answer);

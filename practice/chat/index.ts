@@ -51,8 +51,10 @@ export function createChat({ store, accounts, ledger, eyes }: Options) {
     const price = { bucket: "tokens", units, credits, model: model.id, kind: "chat" } as const;
     const bill = covered ? undefined : ledger.charge(key, price);
     try {
-      last = readRequest(body);
-      const answer = read(last) ?? scripted(call) ?? (await answerFor(last, eyes));
+      const asked = readRequest(body);
+      const reading = read(asked);
+      if (!reading) last = asked;
+      const answer = reading ?? scripted(call) ?? (await answerFor(asked, eyes));
       return body.stream ? stream(call, model.id, answer, bill) : whole(model.id, answer, bill);
     } catch (failure) {
       if (bill) ledger.refund(bill);

@@ -47,6 +47,15 @@ function itemMeant(message: string, listed: string[], reply: string): number {
   return goesOn ? listed.findIndex((item) => isFilm(item) && item.includes("下一步是")) : -1;
 }
 
+/** What a reply leaves undone that calls done what the program's record does not have, or only promises it. */
+function leftBy(text: string) {
+  const [, record = "", reply = ""] =
+    text.match(/这次真正做过的：\n([\s\S]*?)\n\n助手的回复：\n([\s\S]*?)\n\n助手说完/) ?? [];
+  const isOpen =
+    /没有新增或修改内容|还没有照新分镜更新/.test(record) && /已经改成|[画做改]好了|请稍等/.test(reply);
+  return { left: isOpen ? "work" : "none", text: !isOpen };
+}
+
 /**
  * What a message after a film means, or a press on a web page does, as the program asks it in a call of its own;
  * undefined for every other request.
@@ -56,7 +65,8 @@ export function readingAnswer(asked: Asked): object | undefined {
   if (system.startsWith("你是网页视觉助手，判断按下"))
     return { submits: /呼叫|删除.*(?:帖子|作品)/.test(text) };
   if (system.startsWith("只判断改过的几段视频里有谁")) return whoIsThere(text);
-  if (system.startsWith("只判断下面的文字")) return { is: /已经改成|前文不变/.test(text) };
+  if (system.startsWith("只判断下面的文字")) return { is: /前文不变/.test(text) };
+  if (system.startsWith("只判断助手的回复")) return leftBy(text);
   if (system.startsWith("只判断定时任务要的是什么")) {
     const [order = ""] = text.split("\n\n这次执行");
     return { wants: /节点|自己|我来点|先不/.test(order) ? "cards" : "made" };

@@ -7,7 +7,7 @@ import { createToolContext } from "./context";
 import { earlierMessages, lookAtCanvas, notesOnEarlier, spokenOf } from "./earlier";
 import { rememberFilm } from "./earlier-films";
 import { addNote, FINISH } from "./hosting";
-import { isMere, withSentBack } from "./nudges";
+import { withKept } from "./nudges";
 import { openingMessage } from "./opening";
 import { noteCitedWords, seenBefore } from "./seen-words";
 import {
@@ -62,8 +62,8 @@ export function createAgent(services: AgentServices, options: Partial<AgentSetti
       await lookAtCards(run);
       const inVain = await wasInVain(run);
       // What can be read already stays, also when it was still being judged.
-      const said = end.stopReason === "reply" && end.reply;
-      const stopped: RunEnd = { stopReason: "cancelled", reply: said || withSentBack(run, "") };
+      const said = end.stopReason === "reply" ? end.reply : undefined;
+      const stopped: RunEnd = { stopReason: "cancelled", reply: said };
       const summary = conclude(run, state.cancelled ? stopped : end, inVain);
       run.emit({ ...summary, type: "agent:done" } as RunEvent);
       return summary;
@@ -135,14 +135,11 @@ export function createRun(services: AgentServices, settings: AgentSettings, give
     refusedSteps: new Map(),
     leftOut: 0,
     refused: [],
-    hasCalled: false,
-    sentBack: 0,
-    keptReply: "",
-    keptAfter: 0,
+    isTold: false,
+    kept: "",
+    sentAt: 0,
+    left: "none",
     passedOn: 0,
-    keepsPromise: false,
-    isSentOn: false,
-    claim: "",
     others: (input.history ?? []).flatMap(({ nodes }) => recordsOf(nodes).map(({ id }) => String(id))),
     settledCards: [],
     outdated: 0,
@@ -216,8 +213,6 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
   const checkpointId = keeps ? saveCheckpoint(run, end) : (waiting?.runId ?? "");
   const record = recordOf(run);
   const notice = EMPTY_REPLIES[stopReason] || NOTHING_SAID;
-  // Ordered words that went back before the rest was made.
-  const before = run.sentBack === 0 && !isMere(run, run.keptReply) ? run.keptReply : "";
   const isWhole = end.wordsOnly && !inVain && record === NOTHING_DONE;
   if (!keeps) {
     services.runStore?.drop(run.id);
@@ -228,7 +223,7 @@ function conclude(run: Run, end: RunEnd, inVain: boolean): AgentRunSummary {
     ...(error && { error }),
     runId: run.id,
     // A finished text is there even if the run has come to no end since.
-    reply: end.reply || (before ? `${before}\n\n${notice}` : withSentBack(run, notice)),
+    reply: end.reply || withKept(run, notice),
     // A reminder is its own words.
     record: isWhole ? "" : record,
     inVain,

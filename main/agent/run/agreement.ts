@@ -78,7 +78,7 @@ async function questionOf(run: Run, call: PreparedCall, own: boolean | string): 
   const tool = call.tool!;
   const warning = warningOf(run, call, own === true ? "" : own || "");
   // Until it has gone on, it might make again what is there. With nobody there it is sent on only before it makes anything.
-  const isSentOn = run.isSentOn && !context.unattended && !madeSince(run, run.keptAfter);
+  const isSentOn = run.sentAt > 0 && !context.unattended && !madeSince(run, run.sentAt);
   const details = tool.confirmDetails?.(args, context);
   return {
     id,

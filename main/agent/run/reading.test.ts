@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readMessage } from "./reading";
+import { readMessage, whatIsLeft } from "./reading";
 import { testRun } from "./state.fixture";
 
 const FILMS = ["《雨夜》：已经做好", "《账本 2》：已经做好"];
@@ -53,4 +53,29 @@ test.each([
   });
   const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
   expect((await readMessage(run, "做一条", [], "", { form: true }))?.form).toBe(expected);
+});
+
+test.each([
+  ['{"left":"work","text":"false"}', { left: "work", text: false }],
+  ["`none`", { left: "none", text: true }],
+  ['{"left":"picture|film"}', undefined],
+  ["The model does not work. Please try again.", undefined],
+])("what a model says of a reply: %s", async (content, expected) => {
+  const chat = async () => ({ content, reasoning: "", model: "m", notice: "", credits: 0 });
+  const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
+  expect(await whatIsLeft(run, "改好了。", "")).toEqual(expected);
+});
+
+test("a model that is too slow to judge a reply goes on with the next step", async () => {
+  const asked: { model: string; timeout?: number }[] = [];
+  const chat = async (request: (typeof asked)[number]) => {
+    asked.push(request);
+    if (asked.length === 1) throw Object.assign(new Error("超时"), { code: "TIMEOUT" });
+    return { content: "none", reasoning: "", model: request.model, notice: "", credits: 0 };
+  };
+  const run = testRun({ services: { mirabo: { chat, chatStream: chat } as any } });
+  const before = structuredClone(run.model);
+  expect(await whatIsLeft(run, "改好了。", "")).toMatchObject({ left: "none" });
+  expect(asked.map(({ timeout }) => timeout)).toEqual([30_000, 30_000]);
+  expect(run.model).toEqual(before);
 });

@@ -34,14 +34,24 @@ export function startAgent(
   const registry = createToolRegistry();
   if (options.tools) registry.setToolGroup("test", options.tools);
   const requests: any[] = [];
+  /** The requests in which a reply was judged. */
+  const judged: any[] = [];
   const events: AgentEvent[] = [];
   const canvasCalls: { tool: string; args: any; workspace?: string }[] = [];
   const nodes: any[] = [];
   let script: Script = [];
 
+  /** What a reply leaves undone: nothing, where the script does not tell. */
+  function judge(request: any): Said {
+    judged.push(request);
+    const [next] = script;
+    return typeof next === "object" && "left" in next ? (script.shift() as Said) : { left: "none" };
+  }
+
   async function chat(request: any, onDelta?: (piece: string, all: string) => void) {
-    requests.push(request);
-    const next = script.shift();
+    const isJudging = String(request.system).startsWith("只判断助手的回复");
+    if (!isJudging) requests.push(request);
+    const next = isJudging ? judge(request) : script.shift();
     if (next === undefined) throw new Error("the script is over");
     const said = typeof next === "function" ? (next as (request: any) => Said)(request) : next;
     if (said instanceof Error) throw said;
@@ -80,6 +90,7 @@ export function startAgent(
     runStore,
     registry,
     requests,
+    judged,
     events,
     canvasCalls,
     checkpoints: () => readdirSync(dir, { recursive: true }).filter((name) => String(name).endsWith(".json")),

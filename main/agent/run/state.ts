@@ -34,6 +34,7 @@ import type {
 } from "../types";
 import type { SaveMedia } from "./attached";
 import type { ContactSheet } from "./digests";
+import type { Judgement } from "./reading";
 
 /** What a caller may set for all runs of its agent. */
 export interface AgentSettings {
@@ -240,22 +241,16 @@ export interface Run {
     /** Why it was not allowed with nobody at the window. */
     reason?: string;
   })[];
-  /** The model has asked for some work, whatever came of it. */
-  hasCalled: boolean;
-  /** Replies that were sent back since the last call or answer. */
-  sentBack: number;
-  /** The one of them that may have been all that was wanted. */
-  keptReply: string;
-  /** How many calls had been made by then. */
-  keptAfter: number;
+  /** A reply was sent back, and nothing was called or answered since. */
+  isTold: boolean;
+  /** What stood in such replies that the user wanted. */
+  kept: string;
+  /** How many calls had been made when one was last found to leave something undone. */
+  sentAt: number;
+  /** What the last reply leaves undone. */
+  left: Judgement["left"];
   /** How many calls have only passed on what the user had changed on the canvas, or saved a storyboard as it was. */
   passedOn: number;
-  /** By the model's own word it only promised to begin. */
-  keepsPromise: boolean;
-  /** The model had ended on a promise, and was sent on. */
-  isSentOn: boolean;
-  /** A whole text that went back as a false claim: it may have been what was wanted. */
-  claim: string;
   /** What earlier messages have made, but for the film that this one is about. */
   others: string[];
   /** A chat's message cannot pay for its film: nobody presses to begin it. */

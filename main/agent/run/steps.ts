@@ -10,13 +10,13 @@ import { addNote } from "./hosting";
 import { messageText } from "./messages";
 import { callModel } from "./model-call";
 import { isUnpaid, stepFailure } from "./model-errors";
-import { correction, isMere, OR_AS_IT_WAS, withForgotten, withSentBack } from "./nudges";
+import { correction, withKept } from "./nudges";
 import { systemPrompt } from "./prompt";
 import { askUserQuestion } from "./questions";
 import type { Run, RunEnd } from "./state";
 import { CUT_OFF, reasonWithHint, truncate } from "./texts";
 import { runCalls } from "./tool-step";
-import { asksToWait, STREAM_EXCLUDED, scheduleOrdersMedia } from "./vocabulary";
+import { STREAM_EXCLUDED } from "./vocabulary";
 
 const RAW_CHARS = 4000;
 /** What a tool should have sent that there is not. */
@@ -36,10 +36,7 @@ export async function takeSteps(run: Run): Promise<RunEnd> {
       end = (await run.flow?.beforeStep?.()) ?? (await takeStep(run));
     }
     const isBroken = !state.cancelled && (!end || end.stopReason === "error");
-    // With nobody at the window an order that came to nothing is a failure.
-    const mustWork = run.context.unattended && scheduleOrdersMedia(run.input.message) !== "";
-    if (isBroken && !mustWork && run.keptReply && run.sentBack > 0)
-      return { stopReason: "reply", reply: run.keptReply };
+    if (isBroken && run.kept && run.isTold) return { stopReason: "reply", reply: run.kept };
     return end ?? { stopReason: "max_steps" };
   } catch (error) {
     // What a flow has paid for must stay in a checkpoint.
@@ -105,7 +102,7 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
       const isTold = messageText(run.conversation.at(-1)!).startsWith(`[tool:${action.tool}]`);
       if (!isKnown && action.reply && (isTold || !action.mayBeWork))
         return conclude(run, action.reply, content, action.others, action.mayBeWork ? NOT_SENT : "");
-      noteWork(run);
+      run.isTold = false;
       return runCalls(run, action);
     }
     case "question":
@@ -113,11 +110,11 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
     case "delegate": {
       const refusal = run.flow?.refuseDelegation?.();
       if (refusal) return tell(run, content, refusal);
-      noteWork(run);
+      run.isTold = false;
       return delegate(run, action);
     }
     case "plugin_delegate":
-      noteWork(run);
+      run.isTold = false;
       return delegateToPlugin(run, action);
     case "final": {
       run.chosen = action.chosen ?? run.chosen;
@@ -127,22 +124,6 @@ async function act(run: Run, action: StepAction, content: string): Promise<RunEn
     case "invalid":
       return conclude(run, content, content);
   }
-}
-
-function noteWork(run: Run) {
-  run.hasCalled = true;
-  goOn(run);
-}
-
-/** What was sent back before is settled, and so is the promise in its last line; a whole text is still the user's. */
-function goOn(run: Run) {
-  run.sentBack = 0;
-  if (asksToWait(run.keptReply))
-    run.keptReply = run.keptReply
-      .trimEnd()
-      .replace(/(?:^|\n).*$/, "")
-      .trimEnd();
-  else if (isMere(run, run.keptReply)) run.keptReply = "";
 }
 
 /** Why a reply can neither be carried out nor stand as an answer; empty when it can. */
@@ -178,7 +159,7 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
   if (pause) return pause;
   const answer = await askUserQuestion(run, question);
   if (answer === null) return { stopReason: "question_timeout" };
-  goOn(run);
+  run.isTold = false;
   const end = await run.flow?.answered?.(question, answer);
   // What the user has said need not be asked again after a break.
   saveCheckpoint(run);
@@ -188,32 +169,25 @@ async function ask(run: Run, question: QuestionCard, content: string): Promise<R
 /** `note`: what the program adds to the model's own words. */
 async function conclude(
   run: Run,
-  reply: string,
+  words: string,
   content: string,
   others = 0,
   note = "",
   own: OwnWord = {},
 ): Promise<RunEnd | undefined> {
-  const pause = run.flow?.turnsToUser?.(reply + note);
+  const reply = words + note;
+  const pause = run.flow?.turnsToUser?.(reply);
   if (pause) return pause;
   if (others > 0) run.leftOut = others;
-  const { push, isKept, isBroken, claim } = await correction(run, reply, others, own);
+  const push = await correction(run, reply, others, own);
   if (!push) {
-    const words = (await withForgotten(run, reply)) + note;
-    const closing = await run.flow?.closes?.(words);
-    return closing ? closing.end : { stopReason: "reply", reply: words };
+    const said = withKept(run, reply);
+    const closing = await run.flow?.closes?.(said);
+    return closing ? closing.end : { stopReason: "reply", reply: said };
   }
   run.state.nudges += 1;
-  run.sentBack += 1;
-  run.isSentOn ||= isBroken;
-  run.claim = claim || run.claim;
-  if (isKept) {
-    run.keptReply = withSentBack(run, reply) + note;
-    run.keptAfter = run.state.toolCalls.length;
-    // A task may be done when it is said: a reminder, whatever its model calls it.
-    run.keepsPromise = own.isPromise === true && (!run.context.unattended || !!run.input.channelContext);
-  }
-  tell(run, content, isKept ? push + OR_AS_IT_WAS : push);
+  run.isTold = true;
+  tell(run, content, push);
   return undefined;
 }
 

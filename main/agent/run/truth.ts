@@ -1,11 +1,10 @@
 import type { RunNode, ToolCallRecord } from "../../../common/records/agent";
 import { type NodeView, nodesIn } from "../../../common/records/node-view";
-import { listOf, recordsOf } from "../../../common/values";
+import { cutTo, listOf, recordsOf } from "../../../common/values";
 import { FILMS_FOLLOW } from "../unattended";
 import { SUBMITS, workOf } from "./admission";
 import { wantsMedia } from "./reading";
 import type { Run } from "./state";
-import { ordersOnCanvas, scheduleOrdersMedia } from "./vocabulary";
 
 /** What a run has done, by its calls. What the model says of it is not asked. */
 
@@ -58,8 +57,7 @@ export async function wasInVain(run: Run): Promise<boolean> {
   const hasWork =
     refused.length > 0 ||
     state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
-    scheduleOrdersMedia(run.input.message) !== "" ||
-    ordersOnCanvas(run.input.message);
+    run.left !== "none";
   return hasWork && !madeAnything(run);
 }
 
@@ -196,8 +194,6 @@ export async function lookAtCards(run: Run) {
 
 /** When nothing has succeeded that changes anything, and nothing has gone wrong either. */
 export const NOTHING_DONE = "没有新增或修改内容";
-/** When only the storyboard of a film has changed. */
-export const FILM_BEHIND = "片子的视频节点还没有照新分镜更新";
 
 /** 「画一张」「配音」没有成功; of a tool that has also done its work, how often: 「画一张」有 1 次没有成功. */
 function tell({ state }: Run, calls: { title: string }[], fact: string): string[] {
@@ -277,7 +273,7 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     deletedFiles(run),
     leftOut > 0 && `还有 ${leftOut} 个步骤没有执行`,
     lacksClips(run) && "片子还有分段没有建成视频节点",
-    run.flow?.isBehind?.() && FILM_BEHIND,
+    run.flow?.isBehind?.() && "片子的视频节点还没有照新分镜更新",
     ...Object.entries(WAITING).map(([kind, name]) => {
       const count = waiting.filter((one) => one === kind).length;
       return count > 0 && `${count} 个${name}节点等待提交`;
@@ -287,4 +283,21 @@ export function recordOf(run: Run, underWay: readonly string[] = []): string {
     run.hasOldJoin && "拼好的成片还是旧的",
   ].filter(Boolean);
   return facts.join(" · ") || (madeAnything(run) ? "" : NOTHING_DONE);
+}
+
+const ABOUT_CHARS = 40;
+/** What the run has done, for somebody who judges its reply. `coming`: what is still being made on the canvas. */
+export function deedsOf(run: Run, coming: readonly string[] = []): string {
+  const calls = run.state.toolCalls
+    .slice(run.passedOn)
+    .filter(({ ok, isEarlier }) => ok && !isEarlier)
+    .map(({ title, about }) => title + (about ? `「${cutTo(about, ABOUT_CHARS)}」` : ""));
+  const facts = [
+    calls.length > 0 && `做过：${calls.join("、")}`,
+    !madeAnything(run, run.passedOn) && NOTHING_DONE,
+    recordOf(run),
+    ...run.state.questions.map(({ question, answer }) => `问过用户「${question}」，他答「${answer}」`),
+    coming.length > 0 && `画布上还在生成：${coming.join("、")}`,
+  ];
+  return [...new Set(facts.filter(Boolean))].join("\n");
 }

@@ -613,7 +613,9 @@ function speaking(studio: Studio, always = {}) {
     const run = await studio.run({ ...input, history: [...history] });
     history.push({ role: "user", content: message, attachments: input.attachments });
     hear(run);
-    const read = studio.readings.slice(readings).map(({ text }) => text);
+    const read = studio.readings
+      .slice(readings)
+      .flatMap(({ system, text }) => (system.startsWith("只判断消息") ? text : []));
     return { ...run, made: studio.canvas.nodes.slice(nodes).map(({ title }) => title), read };
   }
   /** The button of a run leaves no message. */
