@@ -1,5 +1,5 @@
 import { nodeIn } from "../../../common/records/node-view";
-import { asText, trimmedText } from "../../../common/values";
+import { asText, fieldsOf, trimmedText } from "../../../common/values";
 import { answered, refusal } from "../../base/tools/answers";
 import type { CanvasArgs, CanvasOperation } from "../../base/tools/canvas-operations";
 import { defineTool, type ToolArgs, type ToolContext, type ToolResult } from "../../base/tools/record";
@@ -85,6 +85,8 @@ export const nodeTools: AgentTool[] = [
     resultLimit: NODE_LIMIT,
     async run(args, context) {
       const result = await readNode({ ...args, told: true, with_photos: true }, context);
+      // It may be a voice that a model has made up, which nobody can order; `voiceId` tells the others.
+      delete fieldsOf(result.data).audioVoiceId;
       // First, since the end is what the model does not get.
       const isCut = JSON.stringify(result).length > NODE_LIMIT;
       return isCut ? { note: ONLY_A_PART, ...result } : result;

@@ -187,6 +187,12 @@ describe("canvas tools", () => {
     expect(call.mock.calls.length).toBe(ok ? 2 : 1);
   });
 
+  it("tell of a voice only what can be ordered", async () => {
+    const data = { type: "audio", audioVoiceId: "made-up", voiceDesc: "低沉的男声" };
+    const { result } = await run("canvas_get_node", { id: "n1" }, { ok: true, data, error: "" });
+    expect(result.data).toEqual({ type: "audio", voiceDesc: "低沉的男声" });
+  });
+
   it("write no empty text that would pass for work done", async () => {
     const { call, result } = await run("canvas_write_node", { kind: "text" }, { ok: true });
     expect(result.ok).toBe(false);

@@ -295,11 +295,15 @@ test("a picture that an agent has numbered stays the one that is meant, whatever
   expect(sent()).toBe("门 开了，她 出来");
 });
 
-test("a speech that an agent has ordered is bought again in the same voice, at the same pace", () => {
+test("a speech that an agent has ordered is bought again in the same voice, at the same pace, by its card and by an agent", () => {
   const voice = { modelId: "qwen-audio-3.1-tts-next", audioVoiceDesc: "低沉的男声", audioRate: 0.7 };
   const card = write({ kind: "audio", prompt: "起风了", ...voice });
   canvas.ensureGeneration(card);
   expect(audioPayloadFor(card, canvas)).toMatchObject({ voiceDesc: "低沉的男声", rate: 0.7 });
+  const read = () => run("canvas_get_node", { id: card.id }).data;
+  expect(read()).toMatchObject({ voiceDesc: "低沉的男声", speed: 0.7 });
+  card.audioRate = 1;
+  expect(read()).not.toHaveProperty("speed");
 });
 
 test.each([

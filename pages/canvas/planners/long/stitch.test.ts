@@ -5,7 +5,7 @@ import { edit } from "../laying";
 import { longformGroupBarMarkup } from "./bar";
 import { retimeShot } from "./count";
 import { type LongNode, longfilmNarrationNode } from "./group";
-import { copyGroup, laidFilm, made, order, speaks } from "./long.fixture";
+import { bibleOf, copyGroup, laidFilm, made, order, speaks } from "./long.fixture";
 import { stitchLongform } from "./stitch";
 
 test("whoever has put a clip into a film's frame hears that it is not joined; a source and a joined film are none", async () => {
@@ -118,9 +118,9 @@ test.each([
 const LINES = ["天还没亮，阿婆就起来和面。", "第一炉面包出来了。", "门口已经排起了队。"];
 
 /** A film with a narration and music, and an agent that joins it. */
-async function agentsFilm(audioSource: "narration" | "segments" = "narration") {
+async function agentsFilm(audioSource: "narration" | "segments" = "narration", wishes = {}) {
   const beats = LINES.map((line, at) => ({ seconds: 10, prompt: `画面${at}`, line, characters: ["阿婆"] }));
-  const film = await laidFilm(beats, { audioSource });
+  const film = await laidFilm(beats, { audioSource, ...wishes });
   const { canvas, group } = film;
   Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 9000 }) });
   installNodeTools(canvas);
@@ -179,6 +179,25 @@ test("an agent that joins a film whose narration is still to be read hears how, 
   await run();
   await settled(stitchLongform(canvas, group));
   expect(sent).toEqual([]);
+});
+
+test("a film is narrated in its plan's voice; whoever has changed words read without naming one means its card, until another was chosen", async () => {
+  const film = await agentsFilm("narration", { storyBible: bibleOf({ 旁白: "" }) });
+  const { canvas, group, shots, sent, run, call, join, settled } = film;
+  for (const shot of shots()) Object.assign(shot, { src: `kelvo-media://media/${shot.id}`, status: "ready" });
+  expect(join({ group_id: group.id }).error).toContain('"voiceDesc":"旁白的声音"');
+  await run();
+  await settled(stitchLongform(canvas, group));
+  expect(sent).toMatchObject([{ voiceDesc: "旁白的声音" }]);
+  const card = longfilmNarrationNode(canvas, group)!;
+  const readAnew = (prompt: string) => {
+    card.prompt = prompt;
+    const { title } = card;
+    return call("canvas_write_node", { kind: "audio", status: "queued", title, prompt }).node_id === card.id;
+  };
+  expect(readAnew("豆沙包出来了。")).toBe(true);
+  Object.assign(card, { status: "ready", audioVoiceDesc: "爽朗的大妈" });
+  expect(readAnew("菜包出来了。")).toBe(false);
 });
 
 test("an agent that joins a film and its copy has the narration read once for each", async () => {

@@ -36,6 +36,7 @@ import {
   narrationToBuy,
   narratorOf,
   readingDue,
+  voiceOn,
   wordsRead,
 } from "./run/narration";
 import { oldClips } from "./run/storyboard";
@@ -314,8 +315,8 @@ function filmMeant(canvas: Canvas, { group_id, node_ids, audio_node_id }: Fields
   return { group, cut: { shots, another }, reading: another ?? narration, isWhole };
 }
 
-const howToRead = ({ title, prompt, audioVoiceId, audioVoiceDesc }: Partial<CanvasNode>) =>
-  `用 generate_audio 念它，参数照抄：${JSON.stringify({ title, prompt, voiceId: audioVoiceId || undefined, voiceDesc: audioVoiceDesc || undefined })}，念好后再拼`;
+const howToRead = (card: Partial<CanvasNode>) =>
+  `用 generate_audio 念它，参数照抄：${JSON.stringify({ title: card.title, prompt: card.prompt, ...voiceOn(card) })}，念好后再拼`;
 
 const ONLY_CLIPS = "只有各段原声；要这部长片自己的声音，就不写 keep_clip_audio";
 

@@ -1,7 +1,7 @@
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
 import { linesInPlace } from "../../../../../common/planning/long/places";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
-import type { Turn } from "../../../../../common/prompts/turns";
+import { isNarrator, type Turn } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
@@ -120,6 +120,10 @@ function fallBack(canvas: Canvas, { longform: record }: LongNode) {
   Object.assign(record, { audioUrl, audioSource: audioUrl ? "original" : "segments", narration: false });
 }
 
+/** How the film's plan has its narrator sound. */
+const plannedVoice = ({ longform }: LongNode) =>
+  longform.storyBible?.characters.find(({ name }) => isNarrator(name))?.voiceDesc;
+
 /** The node that reads the film's lines as they are now; none when the film has another sound. */
 export function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefined {
   const { longform: record } = group;
@@ -133,7 +137,8 @@ export function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefi
   if (prompt === undefined) return known;
   if (!prompt) return void fallBack(canvas, group);
 
-  const node = known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL });
+  const node =
+    known ?? layNode(canvas, "audio", { modelId: SEED_AUDIO_MODEL, audioVoiceDesc: plannedVoice(group) });
   if (!known) addSound(canvas, group, node);
   record.audioUrl = "";
   const longfilmNarration = { groupId: group.id, lines: longfilmNarrationScript(canvas, group) };
@@ -147,22 +152,32 @@ export function narratorOf(canvas: Canvas, group: LongNode): CanvasNode | undefi
   return node;
 }
 
-type Reading = Pick<CanvasNode, "title" | "prompt" | "audioVoiceId" | "audioVoiceDesc">;
+type Reading = Pick<CanvasNode, "title" | "prompt" | "audioVoiceId" | "audioVoiceDesc" | "audioRate">;
 
 /** What a film has still to have read out, as its card says it, or will say it. */
 export function readingDue(canvas: Canvas, film: LongNode): Reading | undefined {
   const card = longfilmNarrationNode(canvas, film);
   const [toBuy] = narrationToBuy(canvas, film);
-  if (toBuy && toBuy !== card) {
-    const { audioVoiceId, audioVoiceDesc } = card ?? {};
-    return { title: narrationTitle(film.longform.total), prompt: toBuy.prompt, audioVoiceId, audioVoiceDesc };
-  }
+  if (toBuy && toBuy !== card)
+    return {
+      ...(card ?? { audioVoiceDesc: plannedVoice(film) }),
+      title: narrationTitle(film.longform.total),
+      prompt: toBuy.prompt,
+    };
   const isDue = card && !card.imported && (isShotPending(canvas, card) || isOldReading(canvas, film));
   return isDue ? card : undefined;
 }
 
-const namesVoice = ({ audioVoiceId, audioVoiceDesc }: Partial<Reading>) =>
-  Boolean(audioVoiceId || audioVoiceDesc);
+/** How a card reads, as whoever has it read again names it. */
+export const voiceOn = ({ audioVoiceId, audioVoiceDesc, audioRate }: Partial<CanvasNode>) => ({
+  voiceId: audioVoiceId || undefined,
+  voiceDesc: audioVoiceDesc || undefined,
+  speed: audioRate === 1 ? undefined : audioRate,
+});
+
+/** A planned one is none that somebody has chosen. */
+const namesVoice = ({ audioVoiceId, audioVoiceDesc }: Partial<Reading>, planned?: string) =>
+  Boolean(audioVoiceId || (audioVoiceDesc && audioVoiceDesc !== planned));
 
 /**
  * The narration that an agent has read out by its title and its words, in a voice that it names. Without one it is the film's
@@ -174,7 +189,7 @@ export function narrationDue(canvas: Canvas, order: Partial<CanvasNode>) {
     const card = longfilmNarrationNode(canvas, film);
     const reading = due ?? (card && !card.imported && isShotReady(card) ? card : undefined);
     if (!reading || reading.title !== order.title || reading.prompt?.trim() !== order.prompt) return false;
-    return namesVoice(order) || (due !== undefined && !namesVoice(due));
+    return namesVoice(order) || (due !== undefined && !namesVoice(due, plannedVoice(film)));
   }
   const meant = canvas.state.nodes.filter(isLongGroup).filter(isMeant);
   // Of a film and its copy, one that waits for it has it: it would be paid for again and again.
