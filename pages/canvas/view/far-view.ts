@@ -151,8 +151,9 @@ export function installFarView(canvas: Canvas) {
     for (const node of visible.filter(canvas.isGroup)) drawNode(pen, node);
     drawEdges(pen, new Map(visible.map((node) => [node.id, node])), dragging);
     const near = visible
-      .map((node) => ({ node, distance: distanceFromView(node, view, { width, height }) }))
-      .filter(({ node, distance }) => distance <= MARGIN && !canvas.isGroup(node));
+      .filter((node) => !canvas.isGroup(node) && distanceFromView(node, view, { width, height }) <= MARGIN)
+      // What is seen comes first, also in a drawing for a wider view.
+      .map((node) => ({ node, distance: distanceFromView(node, state, { width, height }) }));
     for (const { node } of near) drawNode(pen, node);
     blank = new Map();
     for (const { node } of near.sort((a, b) => a.distance - b.distance)) {

@@ -5,6 +5,8 @@ import { servedPreview } from "../../previews";
 const WIDTH = 128;
 /** Asked for all at once, the browser would still load those that the view has left. */
 const TOGETHER = 32;
+/** What must be made takes longer. */
+const MADE_TOGETHER = 16;
 const AT_ONCE = 5;
 
 /** The shortest way for the page: a blob for each, or a surface, would take it several times as long. */
@@ -78,7 +80,7 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
     while (loading < AT_ONCE) {
       waiting = waiting.filter((source) => !stills.has(source));
       const ready = waiting.length > 0;
-      const sources = (ready ? waiting : unmade).splice(0, TOGETHER);
+      const sources = (ready ? waiting : unmade).splice(0, ready ? TOGETHER : MADE_TOGETHER);
       if (sources.length === 0) return;
       for (const source of sources) stills.set(source, undefined);
       loading += 1;

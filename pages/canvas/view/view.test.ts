@@ -2,6 +2,7 @@
 
 import { expect, test, vi } from "vitest";
 import { testCanvas } from "../canvas.fixture";
+import { installGestures } from "../gestures/gesture";
 import { installFarView } from "./far-view";
 import { installHandleSize } from "./handle-size";
 
@@ -42,4 +43,31 @@ test("who jumps from the far view to full size has the nodes styled and painted 
   await vi.waitFor(() => expect(look()).toEqual({ classes: ["is-far"], handle: "" }), 5000);
   canvas.zoomAt(1);
   expect(look()).toEqual({ classes: [], handle: "" });
+});
+
+test("the pictures that are seen are asked for first, also while the far view is drawn for a wider one", async () => {
+  const { canvas } = testCanvas(installGestures, installFarView);
+  const viewport = canvas.element("canvasViewport");
+  vi.spyOn(viewport, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 1000, 700));
+  const pen = new Proxy({}, { get: () => () => undefined, set: () => true });
+  vi.spyOn(HTMLCanvasElement.prototype, "getContext").mockReturnValue(pen as never);
+  const asked: number[] = [];
+  vi.stubGlobal("fetch", (address: string) => {
+    asked.push(...new URL(address).searchParams.getAll("name").map(Number.parseFloat));
+    return new Promise(() => {});
+  });
+  const node = canvas.addNode("image", { x: 0, y: 0, width: 300, height: 300 })!;
+  canvas.state.nodes = Array.from({ length: 130 }, (_, at) => ({
+    ...node,
+    id: `node-${at}`,
+    status: "ready",
+    src: `kelvo-media://media/${at}.png`,
+    x: at * 1000,
+  }));
+  // In the midst of a movement, the last five are looked at.
+  for (const view of [{ zoom: 0.5 }, { zoom: 0.2, panX: -25_000 }]) {
+    Object.assign(canvas.state, view);
+    canvas.hooks.viewMoved.run();
+  }
+  await vi.waitFor(() => expect(asked.slice(0, 7)).toEqual([125, 126, 127, 128, 129, 124, 123]));
 });
