@@ -27,9 +27,9 @@ function createDecoder() {
 /** The smallest previews as the far view draws them, each decoded once. */
 export function createStills({ arrived, allArrived }: { arrived(source: string): void; allArrived(): void }) {
   const stills = new Map<string, ImageBitmap | undefined>();
-  let waiting: string[] = [];
+  let wished: string[] = [];
   /** Those whose previews must be made first: that takes as long as bringing a hundred that are there. */
-  let unmade: string[] = [];
+  const unmade = new Set<string>();
   let loading = 0;
   let decode: ReturnType<typeof createDecoder> | undefined;
 
@@ -71,16 +71,22 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
     const isOurs = (source: string) => !!previewAddress(source, WIDTH);
     const missing = await loadTogether(sources.filter(isOurs), ready);
     const alone = sources.filter((source) => !isOurs(source));
-    (ready ? unmade : alone).push(...missing);
+    if (ready) {
+      for (const source of missing) {
+        unmade.add(source);
+        stills.delete(source);
+      }
+    } else alone.push(...missing);
     // What cannot be loaded stays a plain block.
     await Promise.allSettled(alone.map(loadAlone));
   }
 
   function next() {
     while (loading < AT_ONCE) {
-      waiting = waiting.filter((source) => !stills.has(source));
-      const ready = waiting.length > 0;
-      const sources = (ready ? waiting : unmade).splice(0, ready ? TOGETHER : MADE_TOGETHER);
+      const missing = wished.filter((source) => !stills.has(source));
+      const untried = missing.filter((source) => !unmade.has(source));
+      const ready = untried.length > 0;
+      const sources = ready ? untried.slice(0, TOGETHER) : missing.slice(0, MADE_TOGETHER);
       if (sources.length === 0) return;
       for (const source of sources) stills.set(source, undefined);
       loading += 1;
@@ -96,14 +102,12 @@ export function createStills({ arrived, allArrived }: { arrived(source: string):
     get: (source: string) => stills.get(source),
     /** In this order, and in place of all that was wished for earlier. */
     wish(sources: string[]) {
-      for (const source of unmade) stills.delete(source);
-      unmade = [];
-      waiting = sources;
+      wished = sources;
       next();
     },
     forget() {
-      waiting = [];
-      unmade = [];
+      wished = [];
+      unmade.clear();
       stills.clear();
     },
   };

@@ -5,6 +5,7 @@ import { testCanvas } from "../canvas.fixture";
 import { installGestures } from "../gestures/gesture";
 import { installFarView } from "./far-view";
 import { installHandleSize } from "./handle-size";
+import { createStills } from "./stills";
 
 test("a node is brought into view clear of what stands over the canvas, by no more than that takes", () => {
   const { canvas } = testCanvas();
@@ -70,4 +71,24 @@ test("the pictures that are seen are asked for first, also while the far view is
     canvas.hooks.viewMoved.run();
   }
   await vi.waitFor(() => expect(asked.slice(0, 7)).toEqual([125, 126, 127, 128, 129, 124, 123]));
+});
+
+test("pictures are made in the order in which they are wished, whatever was asked for while the view moved", async () => {
+  const asked: { ready: boolean; names: number[]; end(): void }[] = [];
+  vi.stubGlobal("fetch", (address: string) => {
+    const { searchParams } = new URL(address);
+    const names = searchParams.getAll("name").map(Number.parseFloat);
+    return new Promise((_, end) => asked.push({ ready: searchParams.has("ready"), names, end }));
+  });
+  const stills = createStills({ arrived() {}, allArrived() {} });
+  const sources = Array.from({ length: 320 }, (_, at) => `kelvo-media://media/${at}.png`);
+  stills.wish([...sources]);
+  for (const { end } of [...asked]) end();
+  await vi.waitFor(() => expect(asked.length).toBe(10));
+  stills.wish([...sources]);
+  const firstMade = () => asked.find(({ ready }) => !ready)?.names[0];
+  await vi.waitFor(() => {
+    for (const { ready, end } of asked) if (ready) end();
+    expect(firstMade()).toBe(0);
+  });
 });
