@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
+import { promptMarker } from "../../common/prompts/prompt-tokens";
 import { wholeBridge } from "../../tests/support/bridge";
 import { createCanvasApi } from "./api";
 import { fakeProjects, testCanvas } from "./canvas.fixture";
 import { overlaps } from "./core/boxes";
 import type { Canvas } from "./core/canvas";
 import type { CanvasNode } from "./core/types";
+import { orderOf } from "./generation/video-request";
 import { modules } from "./modules";
 
 let canvas: Canvas;
@@ -45,6 +47,24 @@ test("what other pages place after a right-click on the canvas covers nothing", 
   for (const _ of [1, 2]) api.addNode("image", { src: "a.png", clear: true, silent: true, ...measured });
   const { nodes } = canvas.state;
   for (const one of nodes) expect(nodes.filter((other) => overlaps(one, other))).toEqual([one]);
+});
+
+test.each([
+  ["new words", "@图1 在雨里跑来", ""],
+  ["the words of its card", "@图1 跑来", "Shot 1 在视频节点建好以后改过"],
+  ["those that its film was made from", "@图1 走来", "Shot 1 在视频节点建好以后改过"],
+])("what the price of a clip says of its new storyboard, when it is ordered with %s", (_, words, told) => {
+  const lead = promptMarker(add("image", { src: "a.png", ...measured }).id);
+  const clip = add("video", { segment_group: "《账本》", segment_index: 1, prompt: `${lead} 走来` });
+  canvas.connectNodes(canvas.state.nodes[0]!.id, clip.id);
+  canvas.ensureGeneration(clip);
+  clip.orderedAs = orderOf(clip, canvas);
+  clip.prompt = `${lead} 跑来`;
+  const [rows, before] = ["雨夜", "清晨"].map((place) => [["Shot 1", "Clip1", place]]);
+  add("table", { rows, filmed: { film: "《账本》", rows: before } });
+  expect(createCanvasApi(canvas).changedSince(clip.id, words)).toEqual(
+    told ? expect.stringContaining(told) : "",
+  );
 });
 
 test("a selection is the same one until another choice is made, also of the same node", () => {

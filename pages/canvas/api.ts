@@ -1,5 +1,7 @@
 import { isRunning } from "../../common/records/node-status";
 import type { Canvas } from "./core/canvas";
+import { wasOrdered } from "./generation/video-request";
+import { namePictures } from "./operations/references";
 import { longVideoApi } from "./planners/long/api";
 import { oldBeginning } from "./planners/long/look";
 import { changedSince } from "./planners/long/run/storyboard";
@@ -79,10 +81,14 @@ export function createCanvasApi(canvas: Canvas) {
       const node = canvas.nodeById(nodeId);
       if (node) await canvas.submitGeneration(node);
     },
-    /** What has changed since a film's clip was written; empty when nothing has. */
-    changedSince(nodeId: string): string {
+    /** What has changed since a film's clip was written; empty when nothing has. `words`: those that its order brings along. */
+    changedSince(nodeId: string, words = ""): string {
       const node = canvas.nodeById(nodeId);
-      return ((node && changedSince(canvas, [node])?.text) ?? "") + oldBeginning(canvas, node);
+      if (!node) return "";
+      const clip = words ? { ...node, prompt: namePictures(canvas, node, words) } : node;
+      // An order may only repeat what stands on the card, or what its film was made from.
+      const isRetold = clip.prompt !== node.prompt && !wasOrdered(node, canvas, clip);
+      return (changedSince(canvas, [clip], isRetold)?.text ?? "") + oldBeginning(canvas, node);
     },
     ...longVideoApi(canvas),
     getState: () => ({

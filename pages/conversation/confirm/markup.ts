@@ -125,7 +125,8 @@ export function warningOf(request: ConfirmRequest): string {
     request.mayBePaid &&
       `上一次「${toolTitle(request)}」的结果未知，可能已经完成并计费。先看看画布，确实要再做一次才确认。`,
     request.warning,
-    request.tool === "submit_video_node" && canvas()?.changedSince(asText(request.args.node_id)),
+    request.tool === "submit_video_node" &&
+      canvas()?.changedSince(asText(request.args.node_id), asText(request.args.prompt)),
   ];
   return texts.filter(Boolean).join("");
 }

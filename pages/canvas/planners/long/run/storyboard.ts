@@ -315,11 +315,15 @@ const lacksPicture = (canvas: Canvas, clip: CanvasNode) =>
     ({ refId }) => !canvas.nodeById(refId) && !canvas.referenceSourceOf(clip, refId),
   );
 
-/** What has changed since these clips of one film were written; nothing when they are as it is told now. */
-export function changedSince(canvas: Canvas, clips: CanvasNode[]) {
+/**
+ * What has changed since these clips of one film were written; nothing when they are as it is told now. `areRetold`: their
+ * words are newer than that.
+ */
+export function changedSince(canvas: Canvas, clips: CanvasNode[], areRetold = false) {
   const table = tableOf(canvas, clips);
   if (!table) return undefined;
-  const [shots, pictures] = [shotsBehind(canvas, table)(clips), changedPictures(canvas, table, clips)];
+  const shots = areRetold ? [] : shotsBehind(canvas, table)(clips);
+  const pictures = areRetold ? [] : changedPictures(canvas, table, clips);
   const sources = changedSources(canvas, table, clips);
   const frames = framesBehind(canvas, table, clips);
   const lacking = clips.filter((clip) => lacksPicture(canvas, clip)).map(({ title }) => `「${title}」`);
