@@ -9,7 +9,7 @@ import { ownTextOf, type PromptSlot, promptRefSlots, slotMeant } from "./prompt-
 import {
   connectedAudioReferences,
   connectedImageReferences,
-  goesWith,
+  goesAlong,
   offeredVideos,
   ownReferences,
   videoAudioReferences,
@@ -159,6 +159,6 @@ function plainMedia(scene: Scene, node: GenerationRecord): MediaChip[] {
   const isWired = ({ reference }: MediaChip) => wired.some(({ id }) => id === reference.id);
   const manual = ownReferences(scene, node)
     .map(chip)
-    .filter((one) => !isWired(one) && goesWith(node, one.reference));
+    .filter((one) => !isWired(one) && goesAlong(one.reference));
   return [...wired.map((reference) => chip(reference, -1)), ...manual];
 }

@@ -137,13 +137,12 @@ const connectedVideoReferences = (scene: Scene, node: GenerationRecord): Referen
     origin: "edge",
   }));
 
-/** Whether it goes along with the node's present text. */
-export const goesWith = ({ prompt }: GenerationRecord, { notWith }: ReferenceRecord) =>
-  !notWith || notWith !== prompt;
+/** Whether it is sent. */
+export const goesAlong = ({ notWith }: ReferenceRecord) => !notWith;
 
 export const manualReferences = (scene: Scene, node: GenerationRecord, kind: MediaKind): ReferenceRecord[] =>
   ownReferences(scene, node).filter(
-    (reference) => (reference.kind || "image") === kind && reference.src && goesWith(node, reference),
+    (reference) => (reference.kind || "image") === kind && reference.src && goesAlong(reference),
   );
 
 /** Two references with one address are one; the first stays, so that a wired copy beats one added by hand. */

@@ -148,8 +148,8 @@ export interface ReferenceRecord {
   role?: string;
   /** Of a copy: the id of what it shows, which is a node or one of the subject's pictures. */
   of?: string;
-  /** The node's text that does not show it yet: it goes along with any other. */
-  notWith?: string;
+  /** A long film keeps it back until a later segment; false where that shows it by now. */
+  notWith?: boolean;
 }
 
 /** What the rules read of a planner's mark on a shot. The planners declare all that it holds. */

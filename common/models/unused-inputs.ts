@@ -8,7 +8,7 @@ import { audioNarration, narrationBlockFor } from "./narration";
 import {
   connectedAudioReferences,
   connectedImageReferences,
-  goesWith,
+  goesAlong,
   manualReferences,
   offeredVideos,
   ownReferences,
@@ -222,7 +222,7 @@ export function generationReferenceSignature(scene: Scene, node: GenerationRecor
           }
         : null,
     manual: ownReferences(scene, node)
-      .filter((one) => goesWith(node, one))
+      .filter(goesAlong)
       .map(({ id, src, kind }) => [id, mark(src ?? ""), kind || "image"]),
   });
 }

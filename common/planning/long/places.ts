@@ -1,4 +1,3 @@
-import { escapeRegExp } from "../../names-in-text";
 import { promptMarkers, replaceMarkers } from "../../prompts/prompt-tokens";
 
 /* A text that was changed is known by its places: what stands where a piece stood is that piece now, whatever it says. */
@@ -91,8 +90,6 @@ export interface Piece {
   opening?: string;
   /** What is typed right before or behind a piece belongs to it, but not to a name. */
   isName?: boolean;
-  /** It may stand anywhere between the others. */
-  isLoose?: boolean;
 }
 
 /** A piece of a text, or what stands between two of them, which is of no kind. */
@@ -112,19 +109,12 @@ export interface Part {
 export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[] {
   let end = 0;
   const found: (Omit<Piece, "text" | "opening"> & { from: number; to: number })[] = [];
-  for (const { text, opening = "", ...piece } of pieces.filter(({ isLoose }) => !isLoose)) {
+  for (const { text, opening = "", ...piece } of pieces) {
     const at = text ? written.indexOf(opening + text, end) : -1;
     if (at < 0) continue;
     end = at + opening.length + text.length;
     found.push({ ...piece, from: end - text.length, to: end });
   }
-  for (const { text, kind } of pieces.filter(({ isLoose }) => isLoose)) {
-    const isFree = (at: number) => found.every(({ from, to }) => to <= at || at + text.length <= from);
-    const places = [...written.matchAll(new RegExp(escapeRegExp(text), "g"))].map(({ index }) => index);
-    const from = places.find(isFree);
-    if (from !== undefined) found.push({ kind, from, to: from + text.length });
-  }
-  found.sort((a, b) => a.from - b.from);
   const whole = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
   whole.sort((a, b) => b.length - a.length);
   // The ids of two marks have much in common, but nothing of the one is left in the other.

@@ -3,12 +3,12 @@ import type { MediaKind } from "../../models/types";
 import type { PlacedShot } from "../shot-schedule";
 import type { FrameSample } from "./boundaries";
 import type { BuildReview } from "./build-review";
+import type { Scene } from "./changed-segments";
 import type { DirectorPlan, TransitionType } from "./director-plan";
 import type { ContentEvent } from "./events";
 import type { Called } from "./people";
 import type { PlanCheck } from "./plan-check";
 import type { InShotCut, PlannedShot } from "./shot-planner";
-import type { Present, Scene } from "./who-is-there";
 
 /* What a long video keeps on its group and on its shots. It is saved with the project. */
 
@@ -38,7 +38,7 @@ export interface LongfilmPlanShot
   isRead?: boolean;
   /** The wired pictures of places in which it plays; left out where nobody has said. */
   places?: string[];
-  /** The wired pictures of things that come only later, as long as nobody has changed the row. */
+  /** The wired pictures of things that come only later. */
   notYet?: string[];
   /** The lines of a written shot, each with its speaker before it. */
   said?: string;
@@ -150,13 +150,6 @@ export interface LongVideoRecord extends Music {
   hasCharacter?: boolean;
 }
 
-/** What a shot's first frame is told, where that is not its text. */
-export interface ShownText {
-  text: string;
-  /** Of a planned text: what stands there of it, and what its user has typed elsewhere, until a compile brings these together. */
-  among?: { planned: string; typed: string[] };
-}
-
 /** What a clip takes along when a new plan keeps it. */
 interface KeptWithClip {
   dialogue?: string;
@@ -164,7 +157,8 @@ interface KeptWithClip {
   /** Every compile starts from it. */
   rawPrompt?: string;
   structured?: boolean;
-  shown?: ShownText;
+  /** The user's text, where that is sent as it stands; `written` is then what the program would say. */
+  readAs?: string;
   characters?: string[];
   isRead?: boolean;
   said?: string;
@@ -204,8 +198,6 @@ export interface LongVideoShotRecord extends KeptWithClip {
   hasPictures?: boolean;
   /** The voices that it was given: one of them that it lacks was taken off by the user. */
   voices?: string[];
-  /** Who is there by the text that its user has written, `of` which a model has read it. */
-  present?: Present & { of: string };
   changedFrom?: Scene;
   /** The photos that its own words named when its prompt was written last. */
   named?: string[];
@@ -223,12 +215,12 @@ export interface LongVideoShotRecord extends KeptWithClip {
 }
 
 export function keptWithClip(shot: KeptWithClip): Record<keyof KeptWithClip, unknown> & KeptWithClip {
-  const { rawPrompt, structured, shown, beats, looks, style, soundscape, music, sfx } = shot;
+  const { rawPrompt, structured, readAs, beats, looks, style, soundscape, music, sfx } = shot;
   const { dialogue, said, characters, isRead, listenedSrc, leadSrc } = shot;
   const told = {
     rawPrompt,
     structured,
-    shown,
+    readAs,
     beats,
     looks,
     style,

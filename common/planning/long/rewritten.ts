@@ -1,19 +1,16 @@
 import { escapeRegExp, findNames } from "../../names-in-text";
 import { soundOf } from "../../prompts/structured-prompt";
 import { calledName, isNarrator, listedTurns, listOfTurns, type Turn, turnsOf } from "../../prompts/turns";
+import type { Present } from "./changed-segments";
 import { type Called, listedPeople, peopleIn, saidByOthers, withFilmNames } from "./people";
 import type { LongfilmPlanShot } from "./records";
 import { extractDialogueFromShotBody, quotedLines } from "./shot-reading";
-import type { Present } from "./who-is-there";
 
 /* Whoever writes other words for a shot takes back what was told of the old ones. */
 
 export type Words = Pick<LongfilmPlanShot, "prompt" | "line" | "beats">;
 
-/** Whom else its card names, beside its text. */
-type Card = Words & { told?: string[] };
-
-type Told = Card & Pick<LongfilmPlanShot, "characters" | "isRead" | "said" | "firstFramePrompt" | "sfx">;
+type Told = Words & Pick<LongfilmPlanShot, "characters" | "isRead" | "said" | "firstFramePrompt" | "sfx">;
 
 const SENTENCE_END = /[。！？!?…]$/;
 
@@ -72,18 +69,14 @@ function withLine<Row extends Told>(row: Row, before: string, names: string[]): 
  * their place, and all others stay. What they say stays, too.
  */
 function castByNames(
-  { prompt, told = [], characters = [] }: Told,
-  before: Card,
+  { prompt, characters = [] }: Told,
+  before: Words,
   names: string[],
   called: Called,
 ): string[] {
   const present = characters.map((one) => listedPeople([one], names)[0] ?? one);
   const known = [...new Set([...names, ...present])];
-  const isTold = told.join() !== before.told?.join();
-  const [was, is] = [before, { prompt, told }].map((one) => {
-    const named = peopleIn(one.prompt, known, called);
-    return known.filter((name) => named.includes(name) || (isTold && one.told?.includes(name)));
-  });
+  const [was, is] = [before.prompt, prompt].map((text) => peopleIn(text, known, called));
   const come = is.filter((name) => !was.includes(name));
   const begins = (name: string) => /(?:^|\]\s*)$/.test(prompt.slice(0, prompt.indexOf(calledName(name))));
   // 老周擦着柜台 in place of 她擦着柜台 is no more about her.
@@ -140,14 +133,13 @@ function withOwnWords<Row extends Told>(changed: Row, before: Words, names: stri
  */
 export function asRewritten<Row extends Told>(
   changed: Row,
-  before: Card,
+  before: Words,
   names: string[],
   called: Called = {},
   present?: Present,
 ): Row {
   const row = withOwnWords(changed, before, names, { ...called, ...present?.renamed });
-  const isSameText = row.prompt === before.prompt && row.told?.join() === before.told?.join();
-  if (!row.characters || (isSameText && !present)) return row;
+  if (!row.characters || (row.prompt === before.prompt && !present)) return row;
   // A narrator stays: nobody sees whether they have gone.
   const heard = row.characters.filter(isNarrator);
   const cast =

@@ -156,7 +156,7 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     !here.includes(one) &&
     findNames(shot.prompt, [splitAssetName(titleOf(one.img)).stem]).length === 0;
   const own = slots.filter((one) => showsSomebodyHere(one) && !isElsewhere(one));
-  if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, kept: own };
+  if (isRef || slots.length < 3 || cited.size + defined === 0) return { slots, cited, kept: own };
 
   const isMacro = isPureMacroSegmentText(body);
   const hasProduct = /产品|抽纸|包装|商品|实物|品牌/.test(body);
@@ -171,12 +171,12 @@ function slotsOf(shot: LongfilmPlanShot, film: FilmPictures) {
     const othersAct = cited.size > 0 || slots.some((other) => other.isChar && acts(other));
     return !isMacro && (slots.length <= 9 || !one.alias || !othersAct);
   }
-  return { slots, kept: own.filter(keeps) };
+  return { slots, cited, kept: own.filter(keeps) };
 }
 
 export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPictures) {
   const { anchorImage, characterImages, anchorId, stamp, people = [], present } = film;
-  const { slots, kept } = slotsOf(shot, film);
+  const { slots, cited, kept } = slotsOf(shot, film);
   const first = kept.find(
     (one) => one.img === anchorImage && (one.people.length > 0 || present?.length !== 0),
   );
@@ -219,7 +219,8 @@ export function resolveLongfilmSegmentRefs(shot: LongfilmPlanShot, film: FilmPic
     ...(img.subjectId && { subjectId: img.subjectId }),
     ...(role && { role }),
   });
-  const later = characters.filter(({ img }) => shot.notYet?.includes(img.id));
+  // Whoever marks it in the words wants it there.
+  const later = characters.filter(({ img, slot }) => shot.notYet?.includes(img.id) && !cited.has(slot));
   const now = characters.filter((one) => !later.includes(one));
   return {
     useAnchor,

@@ -1681,7 +1681,7 @@ test("a photo that is taken off a film's segment leaves its first frame, too, an
   const film = canvas.addNode("group", { title: "长片" })!;
   const copy = { ...added("厨房"), id: "lf-char-1", of: kitchen.id };
   const prompt = `她在${promptMarker(copy.id)}里`;
-  const references = [copy, { ...added("蛋糕"), notWith: prompt }];
+  const references = [copy, { ...added("蛋糕"), notWith: true }];
   const card = (type: "image" | "video", fields: Partial<CanvasNode>) =>
     canvas.addNode(type, { parentId: film.id, references: structuredClone(references), prompt, ...fields })!;
   const shot = card("video", { longform: { index: 1 } });

@@ -1,5 +1,5 @@
 import { canvasVideoModelId } from "../../../common/models/catalogue-rules";
-import { goesWith, manualReferences } from "../../../common/models/references";
+import { goesAlong, manualReferences } from "../../../common/models/references";
 import { normalizeVideoGatewayResolution } from "../../../common/models/resolution";
 import { unsentReason } from "../../../common/models/unused-inputs";
 import { audioSourceOf } from "../../../common/planning/long/records";
@@ -176,7 +176,7 @@ function inWords(canvas: Canvas, film: CanvasNode) {
   const isEmpty = ({ type, src }: Partial<CanvasNode>) => (type === "video" || type === "audio") && !src;
   const isSent = (id: string) => !unused.includes(id) && !isEmpty(canvas.nodeById(id) ?? {});
   const sent = film.references.filter(
-    (reference) => goesWith(film, reference) && !unsentReason(canvas.scene, film, reference),
+    (reference) => goesAlong(reference) && !unsentReason(canvas.scene, film, reference),
   );
   // What its film has copied there goes by the name that it has on the card.
   const isCopied = (pictures: string[]) =>

@@ -3,7 +3,7 @@ import { connectedNodes } from "../../../common/models/inputs";
 import { namedBy } from "../../../common/models/prompt-text";
 import {
   ADDED,
-  goesWith,
+  goesAlong,
   isOwnPhoto,
   orderBySlot,
   ownSources,
@@ -25,7 +25,7 @@ import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
 import { copyId } from "../planners/long/frames";
-import { isLongShot, isUsersPrompt, type LongNode, reword } from "../planners/long/group";
+import { isLongShot, isUsersPrompt, type LongNode } from "../planners/long/group";
 import { followPhotos } from "../planners/long/run/first-frame";
 import { nameOf, ownText } from "../planners/long/run/recast";
 
@@ -75,7 +75,7 @@ function inSlots(node: CanvasNode, sources: Source[]): Source[] {
  */
 export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
   const { state, nodeById } = canvas;
-  const held = node.plevikShot ? [] : (node.references ?? []).filter((one) => goesWith(node, one));
+  const held = node.plevikShot ? [] : (node.references ?? []).filter(goesAlong);
   const wired = state.edges.flatMap(({ from, to }) => (String(to) === node.id && nodeById(from)) || []);
   const lying = held.flatMap((one) => {
     const photo = { id: one.id, type: "image" as const, photo: one.name || "参考图" };
@@ -137,7 +137,7 @@ function photoCalled({ state, scene }: Canvas, id: unknown): Reference | undefin
     ...one,
     src: shownNow(scene, one)?.src ?? one.src,
   }));
-  const { viaPrompt: _, notWith: _text, ...photo } = shown[0] ?? {};
+  const { viaPrompt: _, notWith: _isKept, ...photo } = shown[0] ?? {};
   return photo.src && shown.every(({ src }) => src === photo.src) ? photo : undefined;
 }
 
@@ -279,7 +279,7 @@ function heirsOf(canvas: Canvas, node: CanvasNode, gone: Source[], fresh: Source
 function nameHeirs(node: CanvasNode, heirs: ReadonlyMap<string, string | undefined>) {
   const renamed = (id: string) => heirs.get(id) ?? id;
   const retold = (text: string) => renameMarkers(renamed(text), renamed);
-  reword(node, retold(node.prompt ?? ""));
+  node.prompt = retold(node.prompt ?? "");
   if (!isLongShot(node)) return;
   const told = (_: string, value: unknown) => (typeof value === "string" ? retold(value) : value);
   node.longform = JSON.parse(JSON.stringify(node.longform), told);
@@ -334,7 +334,7 @@ export function takeOff(canvas: Canvas, node: CanvasNode, id: string): boolean {
   node.references = left;
   const pictures = gone.flatMap((one) => one.pictures);
   // What is missing there would pass for its user's change.
-  if (!isPlanned(node)) reword(node, pictures.reduce(stripPromptMarker, node.prompt ?? ""));
+  if (!isPlanned(node)) node.prompt = pictures.reduce(stripPromptMarker, node.prompt ?? "");
   followPhotos(canvas, node, new Map(pictures.map((picture) => [picture, undefined])));
   return true;
 }

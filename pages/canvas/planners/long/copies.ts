@@ -2,7 +2,7 @@ import { renameReferences } from "../../../../common/models/prompt-text";
 import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { isLongShot, reword } from "./group";
+import { isLongShot } from "./group";
 import { keepOrder, wouldDiffer } from "./run/storyboard";
 
 /** A shot or a first frame speaks of other pictures and voices than before. A copy of a picture is called after its node. */
@@ -12,13 +12,14 @@ export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, 
     return lead + (nodes.get(nodeId)?.id ?? nodeId);
   };
   const retold = (text = "") => renameMarkers(text, renamed);
-  reword(node, retold(node.prompt));
+  node.prompt = retold(node.prompt);
   node.madeFrom &&= node.madeFrom.map(renamed);
   node.longfilmWritten &&= retold(node.longfilmWritten);
   for (const moment of [node.longfilmFrame?.told, node.longfilmFrame?.drawn])
     if (moment) moment.text = retold(moment.text);
   if (!isLongShot(node)) return;
-  for (const own of ["rawPrompt", "written"] as const) node.longform[own] &&= retold(node.longform[own]);
+  for (const own of ["rawPrompt", "written", "readAs"] as const)
+    node.longform[own] &&= retold(node.longform[own]);
   renameReferences(node, renamed);
 }
 

@@ -2,6 +2,7 @@ import { withoutQuoted } from "../../../../common/names-in-text";
 import { listedPeople, peopleOfShot } from "../../../../common/planning/long/people";
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
+import { isLaidOut } from "../../../../common/prompts/structured-prompt";
 import { isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
@@ -99,20 +100,17 @@ export function shotOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
     : undefined;
 }
 
-/** What the program itself writes shows no more things than before. Written past this, a text gets all photos, as a user's. */
-export function reword(node: CanvasNode, prompt: string) {
-  for (const one of node.references ?? [])
-    if (one.notWith && one.notWith === node.prompt) one.notWith = prompt;
-  node.prompt = prompt;
-}
-
 export function writePrompt(shot: LongNode, prompt: string) {
-  reword(shot, prompt);
+  shot.prompt = prompt;
   shot.longform.written = prompt;
 }
 
-export const isUsersPrompt = ({ longform: { written }, prompt = "" }: LongNode) =>
-  written !== undefined && written !== prompt;
+export const isUsersPrompt = ({ longform: { written, readAs }, prompt = "" }: LongNode) =>
+  written !== undefined && written !== prompt && readAs !== prompt;
+
+/** Else it is sent as it is written. */
+export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt = "" }: LongNode) =>
+  !structured && (rawPrompt !== undefined || !isLaidOut(prompt));
 
 /** Of the film's people. */
 export const namesOf = ({ longform }: LongNode) =>

@@ -23,7 +23,6 @@ import {
   longformShots,
   peopleListed,
   peopleSeen,
-  reword,
   shotsWhere,
 } from "./group";
 import { photosSince, showsOldLead, showsOldLook, showsOldPhoto } from "./old-look";
@@ -47,13 +46,13 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
     Object.assign(group.longform, changes);
     for (const { video, frame } of longformFrameRows(canvas, group)) {
       if (frame?.prompt) {
-        reword(frame, renewed(frame.prompt, "", video));
+        frame.prompt = renewed(frame.prompt, "", video);
         frame.longfilmWritten = renewed(frame.longfilmWritten ?? "", "", video);
       }
       const { looks = "", rawPrompt = "", written, structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
       const planned = (!structured && (looks || opening)) || undefined;
-      reword(video, renewed(video.prompt ?? "", planned, video));
+      video.prompt = renewed(video.prompt ?? "", planned, video);
       if (written !== undefined) video.longform.written = renewed(written, planned, video);
       video.longform.looks = renewed(looks, structured ? undefined : "", video);
       if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt, undefined, video);

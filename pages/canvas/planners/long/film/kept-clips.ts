@@ -1,5 +1,5 @@
 import { videoCapsOf } from "../../../../../common/models/catalogue-rules";
-import { goesWith, isAddedPicture } from "../../../../../common/models/references";
+import { goesAlong, isAddedPicture } from "../../../../../common/models/references";
 import { withFilmNames } from "../../../../../common/planning/long/people";
 import { keptWithClip, type LongfilmPlanShot } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
@@ -192,7 +192,7 @@ export function withKeptWords(canvas: Canvas, film: PlannedFilm): PlannedFilm {
       isRead,
       sfx,
       places: pictures.filter(({ src }) => references.some((one) => one.src === src)).map(({ id }) => id),
-      notYet: references.flatMap((one) => (goesWith(video, one) ? [] : (one.of ?? []))),
+      notYet: references.flatMap((one) => (goesAlong(one) ? [] : (one.of ?? []))),
       prompt: named(rawPrompt),
       beats: beats?.length ? beats.map((beat) => ({ ...beat, prompt: named(beat.prompt) })) : undefined,
       firstFramePrompt: "",

@@ -220,7 +220,7 @@ function layShots(
     };
     writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries: dressed.refEntries, looks }));
     for (const node of frame && !chain ? [shot, frame] : [shot])
-      node.references.push(...dressed.later.map((one) => ({ ...one, notWith: node.prompt })));
+      node.references.push(...dressed.later.map((one) => ({ ...one, notWith: true })));
     if (frame?.longfilmFrame && !chain && !own) {
       frame.longfilmFrame.told = {
         text: first,
@@ -250,10 +250,9 @@ function withOwnWords(film: PlannedFilm): PlannedFilm {
   const own = (row: LongfilmPlanShot) => {
     const before = written[row.index];
     const prompt = row.prompt === before.prompt ? row.prompt : withMarks(row.prompt, pictures.length);
-    const { characters, line } = row;
-    const notYet = prompt === before.prompt && line === before.line ? row.notYet : undefined;
+    const { characters } = row;
     const changedFrom = prompt === before.prompt ? undefined : { ...before, beats: undefined, characters };
-    return { ...asRewritten({ ...row, prompt }, before, names, called), changedFrom, notYet };
+    return { ...asRewritten({ ...row, prompt }, before, names, called), changedFrom };
   };
   return { ...film, shots: shots.map(own) };
 }

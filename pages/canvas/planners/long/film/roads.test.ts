@@ -2,9 +2,11 @@
 import { expect, test, vi } from "vitest";
 import type { PlanChatRequest } from "../../../../../common/chat";
 import { promptFormatIssue } from "../../../../../common/prompts/prompt-format";
+import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { NODE_HEADING } from "../../../core/constants";
 import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
+import { referenceTo } from "../../../generation/mentions/options";
 import { installNodeTools } from "../../../operations/nodes";
 import { videoInput } from "../../../operations/records";
 import { attachReferenceEdges } from "../../../operations/references";
@@ -457,7 +459,8 @@ async function filmOfKite(texts: string[], notYet: (string[] | undefined)[]) {
   const said = { line: "慢慢来。", characters: ["阿宁"] };
   const shots = texts.map((prompt, at) => ({ prompt, notYet: notYet[at], ...said }));
   const characters = [{ name: "阿宁", appearance: "短发" }];
-  const content = JSON.stringify({ shots, characters, materials: { 图1: "thing" } });
+  const read = { segment: 1, seen: ["阿宁"], first: "阿宁拿着做好的它（东西1）进来", things: ["东西1"] };
+  const content = JSON.stringify({ shots, characters, materials: { 图1: "thing" }, segments: [read] });
   Object.assign(laid.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
   const wired = [{ title: "竹风筝.png" }];
   const film = await plannedFilm(laid, { prompt: "阿宁做风筝，最后才亮相", target: 30 }, wired);
@@ -472,7 +475,7 @@ test.each([
   ["named before", [HIDDEN, HIDDEN, SHOWN], "阿宁剪下竹风筝的线头", [0, 1, 1]],
   ["named by the end of its title", [HIDDEN, HIDDEN, SHOWN], "阿宁拿起风筝看了看", [0, 1, 1]],
   ["typed into a clip", [HIDDEN, HIDDEN, SHOWN], "clip", [0, 1, 1]],
-  ["typed into a first frame", [HIDDEN, HIDDEN, SHOWN], "frame", [0, 1, 1]],
+  ["marked in a first frame", [HIDDEN, HIDDEN, SHOWN], "frame", [0, 1, 1]],
   ["connected to a first frame", [HIDDEN, HIDDEN, SHOWN], "wire", [0, 1, 1]],
   ["given to a clip by an agent that calls it by its copy's id", [HIDDEN, HIDDEN, SHOWN], "copy", [0, 1, 1]],
   ["perhaps on one's own first frame", [HIDDEN, HIDDEN, SHOWN], "own", [0, 1, 1]],
@@ -485,7 +488,10 @@ test.each([
   const { canvas, film, photo, run, sent, films, shots } = await filmOfKite(texts, notYet);
   const { frame, video } = longformFrameRows(canvas, film)[1];
   if (change === "clip") video.prompt = video.prompt!.replace(texts[1], "阿宁拿着做好的它进来");
-  if (change === "frame") frame!.prompt += "，手里拿着做好的它";
+  if (change === "frame") {
+    frame!.references.push(referenceTo(photo));
+    frame!.prompt += `，手里拿着${promptMarker(photo.id)}`;
+  }
   if (change === "wire") canvas.connectNodes(photo.id, frame!.id);
   const copy = video.references.find(({ of }) => of === photo.id);
   if (change === "copy") attachReferenceEdges(canvas, video, [copy?.id]);

@@ -17,15 +17,14 @@ import {
   spanOf,
 } from "../group";
 import { othersAtBeginning, outdatedNote } from "../look";
+import { ASKING, adoptUsersPrompt, whoIsThere } from "./changed-card";
 import { narrationToBuy } from "./narration";
-import { adoptUsersPrompt } from "./own-words";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
 import { lendersOf } from "./voice-cuts";
 import { samplesOf, samplesToBuy } from "./voice-samples";
 import { voicedPeople } from "./voice-wiring";
-import { ASKING, whoIsThere } from "./who-is-there";
 
 /* What a run will make, told before anything is paid. */
 

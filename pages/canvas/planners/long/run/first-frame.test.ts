@@ -5,8 +5,8 @@ import { edit } from "../../laying";
 import { openBatchFrameDialog } from "../batch-frames";
 import type { LongNode } from "../group";
 import { bibleOf, laidFilm, order, photosOf } from "../long.fixture";
+import { adoptUsersPrompt } from "./changed-card";
 import { followPhotos } from "./first-frame";
-import { adoptUsersPrompt } from "./own-words";
 
 const NAMES = ["林夏", "老周"];
 

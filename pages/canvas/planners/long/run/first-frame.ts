@@ -18,7 +18,6 @@ import {
   longformShots,
   peopleListed,
   peopleSeen,
-  reword,
   shotOf,
 } from "../group";
 import { castOf, sharePhotos } from "./recast";
@@ -106,7 +105,7 @@ export function tellFirstFrame(
   const [told, drawn] = [mark.told, picture].map(
     ({ text, people, isOwn }): FirstMoment => ({ text: retold(text, was, is), people, isOwn }),
   );
-  reword(frame, retold(frame.prompt, was, is));
+  frame.prompt = retold(frame.prompt, was, is);
   frame.longfilmWritten &&= retold(frame.longfilmWritten, was, is);
   const own = (text?: string) => ownWords(canvas, film, frame, text);
   const typed = own(frame.prompt);
@@ -136,8 +135,10 @@ export function tellFirstFrame(
   // Words of one's own may have told of them before the shot did.
   if (hasOthers || is.people.join() !== was.people.join()) dress?.(frame);
   if (next.text === frame.prompt || (next.text === told.text && !hasOthers)) return;
-  // Past `reword`: its user may mean a thing that came only later.
   frame.longfilmWritten = frame.prompt = next.isOwn ? next.text : written;
+  // Of what the film keeps back it shows what it names.
+  const named = promptMarkers(frame.prompt).map(({ refId }) => refId);
+  for (const one of frame.references) if (one.notWith !== undefined) one.notWith = !named.includes(one.id);
 }
 
 /** Another picture comes, which was drawn from what its card said when it was ordered. */
@@ -177,7 +178,7 @@ export function followPhotos(canvas: Canvas, shot: CanvasNode, heirs: Map<string
       return heir ? renameMarkers(words, () => heir) : heirs.has(refId) ? "" : words;
     });
   if (told) told.text = retold(told.text);
-  reword(frame, retold(frame.prompt));
+  frame.prompt = retold(frame.prompt);
   frame.longfilmWritten &&= retold(frame.longfilmWritten);
   const lent = shot.references.filter(({ id }) => [...heirs.values()].includes(id) && !canvas.nodeById(id));
   frame.references = [...frame.references.filter(({ id }) => !heirs.has(id)), ...structuredClone(lent)];

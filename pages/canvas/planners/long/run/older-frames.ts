@@ -11,6 +11,10 @@ type OlderMark = NonNullable<CanvasNode["longfilmFrame"]> & {
 
 /** Reads the first frames of older projects once, when they are opened. */
 export function readOlderFrames(nodes: CanvasNode[]) {
+  // What a film kept back was held by the text of its card.
+  for (const { prompt, references = [] } of nodes)
+    for (const one of references as { notWith?: unknown }[])
+      if (typeof one.notWith === "string") one.notWith = one.notWith === prompt;
   const family = { groupChildren: (id: string) => nodes.filter(({ parentId }) => parentId === id) };
   for (const film of nodes.filter(isLongGroup)) {
     const isDrawn = film.longform.plan && film.longform.source !== "ref";

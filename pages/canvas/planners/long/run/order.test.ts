@@ -8,7 +8,7 @@ import { longformGroupBarMarkup } from "../bar";
 import { openBatchFrameDialog } from "../batch-frames";
 import type { PlannedFilm } from "../film/draft";
 import { bibleOf, laidFilm, layDrama, order, photosOf, speaks } from "../long.fixture";
-import { adoptUsersPrompt } from "./own-words";
+import { adoptUsersPrompt } from "./changed-card";
 import { compileLongfilmShotNodePrompt } from "./references";
 
 test("a drama's second clip waits for the first, which is still being made; a third is refused meanwhile, unasked", async () => {
@@ -89,7 +89,7 @@ test.each([
     ["小雅"],
     "“妈，快看！”",
   ],
-  ["小雅看雪", "小雅", ["画面干净", "妈妈在远处，画面干净"], ["小雅"], "妈妈在远处，画面干净"],
+  ["小雅看雪", "小雅", ["画面干净", "妈妈在远处，画面干净"], ["小雅", "妈妈"], "小雅看雪 妈妈在远处，"],
 ] as const)(
   "%s is changed on its card after another was ordered, and is ordered as it reads now",
   async (prompt, cast, [from, to], seen, told) => {
@@ -163,7 +163,7 @@ test.each([
     const [[shot], [{ prompt: planned }]] = [shots(), frames()];
     for (const first of ["", "深夜，妈妈的背影"]) {
       shot.prompt = change(shot.prompt!) + (first && "，深夜");
-      shot.longform.present = { of: shot.prompt, seen: ["妈妈"], says: [], renamed: {}, first };
+      adoptUsersPrompt(canvas, group, shot, { seen: ["妈妈"], says: [], renamed: {}, first });
       compileLongfilmShotNodePrompt(canvas, group, shot);
       expect(frames()[0].prompt).toBe(first ? planned!.replace(beat.firstFramePrompt, first) : planned);
     }
@@ -185,7 +185,9 @@ test.each([
   const orderWith = (from: string, to: string, seen = "妈妈") => {
     const shot = film.canvas.nodeById(id)!;
     shot.prompt = shot.prompt!.replace(from, to);
-    shot.longform!.present = { of: shot.prompt, seen: [seen], says: [], renamed: {}, first: "" };
+    const read = { segment: 1, seen: [seen], says: [], renamed: {}, first: "" };
+    const content = JSON.stringify({ segments: [read] });
+    Object.assign(film.canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
     return order(film, id);
   };
   await orderWith(`${who}看雪，转身倒茶`, "妈妈看雪，转身倒水");

@@ -20,9 +20,9 @@ import {
   shotOf,
 } from "../group";
 import { beginningOf, oldBeginning } from "../look";
+import { ASKING, adoptUsersPrompt, rowOn, whoIsThere } from "./changed-card";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
-import { adoptUsersPrompt, piecesOn } from "./own-words";
 import {
   anchorsOfFrames,
   attachPictures,
@@ -36,7 +36,6 @@ import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
 import { getsVoices, voicedPeople, voicesComing, wireFilmVoices } from "./voice-wiring";
-import { ASKING, whoIsThere } from "./who-is-there";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 
@@ -295,11 +294,11 @@ export function wordsForCard(canvas: Canvas, node: CanvasNode, words: string): s
   if (!isLongShot(node) || !isLongGroup(film) || !film.longform.plan || isShotRunning(canvas, node))
     return undefined;
   const { prompt = "", longform } = node;
-  const { text, line, isAsWritten } = piecesOn(canvas, film, node);
+  const { text, line, isOwn } = rowOn(canvas, film, node);
   const hasLine = (one: string) => one.includes(DIALOGUE_OPENING);
   const ordered = { ...node, prompt: words, longform: { ...longform, dialogue: line } };
   if (hasLine(words) || !hasLine(canvas.generationPromptFor(ordered))) return words;
-  return text && !isAsWritten && prompt.includes(text) ? prompt.replace(text, () => words) : undefined;
+  return text && !isOwn && prompt.includes(text) ? prompt.replace(text, () => words) : undefined;
 }
 
 const isAlike = (ratio = "", other = "") => orientationOf(ratio) === orientationOf(other);

@@ -11,9 +11,9 @@ import {
   longformFrameRows,
   longformShots,
 } from "../group";
+import { whoIsThere } from "./changed-card";
 import { finishNodes } from "./making";
 import { attachLongfilmReference, refreshLongfilmGroupPrompts, usesLead } from "./references";
-import { whoIsThere } from "./who-is-there";
 
 /* The pictures that a run draws before its shots: only those that an unfinished shot needs. */
 

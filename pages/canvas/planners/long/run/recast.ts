@@ -134,7 +134,7 @@ export function sharePhotos(canvas: Canvas, group: LongNode, shot: LongNode) {
     return;
   // A thing that its user has put into the first frame is in the clip, too; a picture of their own may show it.
   const opening = canvas.referenceImagesFor(frame).flatMap(({ id, of }) => [id, of]);
-  for (const one of shot.references) if (frame.imported || opening.includes(one.of)) one.notWith &&= "";
+  for (const one of shot.references) if (frame.imported || opening.includes(one.of)) one.notWith &&= false;
   const feeding = ({ id }: CanvasNode) =>
     canvas.state.edges.flatMap(
       ({ from, to, lineage }) => (to === id && !lineage && canvas.nodeById(from)) || [],

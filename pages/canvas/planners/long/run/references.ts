@@ -11,7 +11,7 @@ import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
 import { trimRefsToH3Budget } from "../../../../../common/planning/long/segment-references";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { hasField, isLaidOut } from "../../../../../common/prompts/structured-prompt";
+import { hasField } from "../../../../../common/prompts/structured-prompt";
 import { roleByTitle } from "../../../../../common/prompts/subject-words";
 import { calledName } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
@@ -20,6 +20,7 @@ import { isShotPending } from "../../shot-runs";
 import { ANCHOR_TITLE, copyId, SCENE_TITLE } from "../frames";
 import {
   indexOf,
+  isCompiledFromPlan,
   isLongFilm,
   type LongNode,
   longfilmFrameNode,
@@ -28,7 +29,7 @@ import {
   turnsIn,
   writePrompt,
 } from "../group";
-import { adoptUsersPrompt } from "./own-words";
+import { adoptUsersPrompt } from "./changed-card";
 import { photosNamed } from "./recast";
 
 /* What goes along with a shot, and the prompt that tells the model what each of these is. */
@@ -145,10 +146,6 @@ function trimToModel(canvas: Canvas, group: LongNode, shot: LongNode) {
 
 export const usesLead = ({ longform: { usesAnchor } }: LongNode) => usesAnchor !== false;
 
-/** Else it is sent as it is written. */
-export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt = "" }: LongNode) =>
-  !structured && (rawPrompt !== undefined || !isLaidOut(prompt));
-
 /** Answers whether the prompt was replaced. */
 export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
   adoptUsersPrompt(canvas, group, shot);
@@ -183,7 +180,6 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   });
   if (!compiled || compiled === prompt || compiled.length > promptHardLimitOf(shot)) return false;
   writePrompt(shot, compiled);
-  if (!rawStructured) delete record.shown;
   return true;
 }
 

@@ -15,8 +15,7 @@ import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
 import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
-import { isLongGroup, type LongNode, longformShots, namesOf, turnsIn } from "../group";
-import { isCompiledFromPlan } from "./references";
+import { isCompiledFromPlan, isLongGroup, type LongNode, longformShots, namesOf, turnsIn } from "../group";
 
 /* Who speaks in a film, and in each of its shots. */
 

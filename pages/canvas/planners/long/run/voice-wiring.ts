@@ -19,6 +19,7 @@ import { orderOf, wasOrdered } from "../../../generation/video-request";
 import { layEdge } from "../../laying";
 import { isShotPending, isShotRunning } from "../../shot-runs";
 import {
+  isCompiledFromPlan,
   isLongGroup,
   isLongShot,
   isUsersPrompt,
@@ -29,8 +30,8 @@ import {
   shotHasDialogue,
   writePrompt,
 } from "../group";
-import { adoptUsersPrompt } from "./own-words";
-import { compileLongfilmShotNodePrompt, isCompiledFromPlan, voicesOn } from "./references";
+import { adoptUsersPrompt } from "./changed-card";
+import { compileLongfilmShotNodePrompt, voicesOn } from "./references";
 import {
   charactersOf,
   definedPeople,

@@ -192,10 +192,12 @@ test("whoever is new to a film that defines its people is told there, too", asyn
   expect(pictured()).toEqual(["李大爷"]);
 });
 
-test("who was new to a film that is run goes when the run is undone", async () => {
+test("who was new to a film that is run goes when the words are undone that brought them", async () => {
   const { canvas, pictured, ways } = await filmWith("李大爷", reads(["李大爷"]), SHOTS, ["林夏.png"]);
   await ways["with its film"]();
   expect(pictured()).toEqual(["李大爷"]);
+  canvas.undo();
+  expect(pictured(), "the run").toEqual(["李大爷"]);
   canvas.undo();
   expect(pictured()).toEqual(["林夏"]);
 });

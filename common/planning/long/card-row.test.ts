@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { turnsOf } from "../../prompts/turns";
-import { openingOf, piecesOnCard } from "./card-pieces";
+import { rowOnCard } from "./card-row";
 import { compileLongfilmH3Prompt } from "./segment-prompt";
 import { longfilmShotPrompt } from "./shot-prompts";
 
@@ -40,7 +40,8 @@ test.each([
 ])("a first prompt in which the user has put %s", (_, prompt, text, line) => {
   const record = { written: FIRST, rawPrompt: "她推开门。", dialogue: "妈，我回来了。" };
   const turns = turnsOf(record.dialogue, []);
-  expect(piecesOnCard(prompt, record, { turns })).toMatchObject({ text, line, isAsWritten: false });
+  const now = rowOnCard(prompt, record, { turns });
+  expect([now.text, now.line, now.around]).toEqual([text, line, undefined]);
 });
 
 test("a word that is changed in an inner shot is changed there", () => {
@@ -51,7 +52,7 @@ test("a word that is changed in an inner shot is changed there", () => {
     { ...shot, ...record, prompt: "推门 坐下", line: "", cuts },
     { hasRef: true },
   );
-  const { beats: now } = piecesOnCard(written.replace("坐下", "转身"), { ...record, written }, {});
+  const { beats: now } = rowOnCard(written.replace("坐下", "转身"), { ...record, written }, {});
   expect(now).toEqual(["推门", "转身"]);
 });
 
@@ -89,21 +90,20 @@ test.each([
   ["another style", [["胶片质感", "水彩"]], { style: "水彩" }],
   ["music", [["N/A", "钢琴"]], { music: "钢琴" }],
   ["only another space", [["木门 ", "木门"]], {}],
-  ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], { isAsWritten: true, line: PLANNED.dialogue }],
+  ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], { around: "笑着" }],
   [
     "a speaker whom the film does not know",
     [["阿梅清晰", "隔壁的大爷清晰"]],
-    { isAsWritten: true, line: "老周：外面下雨了。\n隔壁的大爷：快进来。" },
+    { line: "老周：外面下雨了。\n隔壁的大爷：快进来。" },
   ],
-  ["no second line", [[/阿梅清晰.*?。」。/, ""]], { isAsWritten: true, line: "老周：外面下雨了。" }],
+  ["no second line", [[/阿梅清晰.*?。」。/, ""]], { around: "", line: "老周：外面下雨了。" }],
 ] as [string, [string | RegExp, string][], object][])(
   "on an ordered segment's card in which the user has put %s",
   (_, changes, expected) => {
     const prompt = changes.reduce((text, [from, to]) => text.replace(from, to), written);
     const { looks, rawPrompt: text, dialogue: line } = PLANNED;
-    const now = piecesOnCard(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
-    const same = { looks, line, isAsWritten: false };
-    expect(now).toMatchObject({ ...same, ...("isAsWritten" in expected ? {} : { text }), ...expected });
+    const now = rowOnCard(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
+    expect(now).toMatchObject({ looks, line, text, around: undefined, ...expected });
   },
 );
 
@@ -121,23 +121,20 @@ test.each([
     firstOf("阿梅 ties the boat to the pier", "阿梅：Storm is coming.", ""),
     { text: "阿梅 ties the boat to the pier", line: "阿梅：Storm is coming." },
   ],
-])(
-  "a card on which nothing stands but %s keeps the film's style, sounds and looks",
-  (_, prompt, expected) => {
-    const own = "[Shot 1] 老周推开木门，说：「外面下雨了。」";
-    const lasts = [
-      { written },
-      { written: firstOf(PLANNED.rawPrompt, PLANNED.dialogue) },
-      { written: own, rawPrompt: own, structured: true },
-    ];
-    const kept = { looks: PLANNED.looks, style: undefined, soundscape: undefined, isAsWritten: false };
-    for (const last of lasts)
-      expect(piecesOnCard(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
-        ...kept,
-        ...expected,
-      });
-  },
-);
+])("a card on which nothing stands but %s keeps its people's looks", (_, prompt, expected) => {
+  const own = "[Shot 1] 老周推开木门，说：「外面下雨了。」";
+  const lasts = [
+    { written },
+    { written: firstOf(PLANNED.rawPrompt, PLANNED.dialogue) },
+    { written: own, rawPrompt: own, structured: true },
+  ];
+  const kept = { looks: PLANNED.looks };
+  for (const last of lasts)
+    expect(rowOnCard(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
+      ...kept,
+      ...expected,
+    });
+});
 
 test("a segment that is written anew in fields has each of its words once, and loses none", () => {
   const prompt = `integrated_multimodal_description: 电影感画面。 [Shot 1] 阿梅翻着旧书，暖光落在书页上。
@@ -146,61 +143,37 @@ overall_soundscape: 雨声
 
 non_diegetic_music: N/A`;
   for (const last of [written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)]) {
-    const now = piecesOnCard(prompt, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
-    expect(now).toMatchObject({ text: prompt, looks: PLANNED.looks, isAsWritten: true });
+    const now = rowOnCard(prompt, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+    expect(now).toMatchObject({ text: prompt, looks: PLANNED.looks, isOwn: true });
   }
 });
 
 test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
-  "what was typed at a card's end is still known there once other words are changed, too",
+  "what was typed at a card's end happens there, and is known again once other words are changed, too",
   (last) => {
-    const typed = `${last} 镜头慢慢推近`;
     const film = { turns, people: ["老周", "阿梅"] };
-    const { isAsWritten: structured, shown } = piecesOnCard(typed, { ...PLANNED, written: last }, film);
-    const record = { ...PLANNED, rawPrompt: "老周推开木门 镜头慢慢推近", written: typed, structured, shown };
-    const prompt = typed.replace("推开木门", "坐下").replace("推近", "拉远");
-    const now = piecesOnCard(prompt, record, film);
-    expect(now.anew ?? now).toMatchObject({ text: "老周坐下 镜头慢慢拉远", before: record.rawPrompt });
+    const { card, text: rawPrompt } = rowOnCard(`${last} 镜头慢慢推近`, { ...PLANNED, written: last }, film);
+    expect([card, rawPrompt]).toEqual([
+      last.replace("推开木门", "推开木门 镜头慢慢推近"),
+      "老周推开木门 镜头慢慢推近",
+    ]);
+    const prompt = card.replace("推开木门", "坐下").replace("推近", "拉远");
+    const now = rowOnCard(prompt, { ...PLANNED, rawPrompt, written: card }, film);
+    expect(now).toMatchObject({ text: "老周坐下 镜头慢慢拉远", before: rawPrompt });
   },
 );
 
-test.each([
-  ["an ordered segment", written, "胶片质感 老周：白发，蓝布衫。老周推开木门 画面干净"],
-  ["two shots", "[Shot 1] 老周推开木门，说：「外面下雨了。」 [Shot 2] 阿梅坐下", "老周推开木门，说。"],
-  [
-    "a text with words at its end",
-    "detailed_description: [Shot 1] 老周说：「外面下雨了。」\n\nnon_diegetic_music: N/A 深夜，大雪",
-    "老周说。 深夜，大雪",
-  ],
-  [
-    "a text that defines its people",
-    "subject_definitions:\n<Subject 1> 来自 @图1 的阿梅\n\ndetailed_description: 暖光。[Shot 1] <Subject 1> 翻着《雨夜》，封面写着「上册」。老周说 <d>下雨啦！</d>",
-    "暖光。 阿梅 翻着《雨夜》，封面写着「上册」。老周说",
-  ],
-])("the first frame of %s shows who does what, and nobody's line", (_, prompt, shown) => {
-  const told = openingOf(prompt, PLANNED.dialogue, ["老周", "阿梅"]);
-  expect(told.slice(0, shown.length)).toBe(shown);
-  expect(told).not.toMatch(/台词一遍|下雨|坐下/);
-});
-
-test("a first frame for a text that defines things shows them, and tells neither of itself nor of voices nor twice of the film's look", () => {
-  const prompt = `subject_definitions:
-<Subject 1> 来自 @<ref:frame> 的首帧关键帧，提供第 0 帧的构图，不提供后续动作。
-<Subject 2> 来自 @<ref:photo> 的阿梅，提供长相。
-<Subject 3> 来自 @<ref:flask> 的保温杯，提供外形和颜色。
-<Audio 1> 来自 @音1，提供阿梅的音色，不提供原句。
-
-detailed_description: 胶片质感，浅景深，边缘虚焦。[Shot 1] 码头，起幅与 <Subject 1> 的构图一致。<Subject 2> 把 <Subject 3> 递过去，用 <Audio 1> 的音色，轻声说：「趁热喝。」`;
-  const drawn = { marks: ["@<ref:frame>"], look: "胶片质感，浅景深" };
-  expect(openingOf(prompt, "趁热喝。", ["老周", "阿梅"], drawn)).toBe(
-    "边缘虚焦。 码头，阿梅 把 保温杯 递过去，轻声说。",
-  );
+test("a word at the end of a first prompt that an older version has read is not lost when another is changed", () => {
+  const last = `${firstOf(PLANNED.rawPrompt, PLANNED.dialogue)} 镜头慢慢推近`;
+  const record = { ...PLANNED, rawPrompt: "老周推开木门 镜头慢慢推近", written: last };
+  const now = rowOnCard(last.replace("推开", "关上"), record, { turns, people: ["老周", "阿梅"] });
+  expect(now.text).toMatch(/^老周关上木门.*镜头慢慢推近$/);
 });
 
 test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
   const prompt = written.replace("推开木门", "坐下");
-  const now = piecesOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
-  expect(now).toMatchObject({ isAsWritten: true, line: PLANNED.dialogue, looks: PLANNED.looks });
+  const now = rowOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
+  expect(now).toMatchObject({ isOwn: true, line: PLANNED.dialogue, looks: PLANNED.looks });
   expect(now.text).toBe(prompt.replace(PLANNED.looks, ""));
 });
 
@@ -208,6 +181,6 @@ test("a word that is changed in an inner shot of an ordered segment is changed t
   const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
   const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };
   const compiled = compileLongfilmH3Prompt({ shot: record });
-  const now = piecesOnCard(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
-  expect(now).toMatchObject({ beats: ["推门", "转身"], isAsWritten: false });
+  const now = rowOnCard(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
+  expect(now).toMatchObject({ beats: ["推门", "转身"], around: undefined });
 });

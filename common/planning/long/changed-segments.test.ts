@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { presentIn, questionOf } from "./who-is-there";
+import { presentIn, questionOf } from "./changed-segments";
 
 const PEOPLE = [
   { name: "林夏", appearance: "短发" },
