@@ -247,6 +247,10 @@ test("the question for a film names what goes into it, by its titles", () => {
   }).data;
   // Its model takes no films, and nobody has spoken yet.
   expect(inWords).toEqual({ madeFrom: ["她"], prompt: "@她 回头" });
+  const [place] = people("场景空镜");
+  film.references = [{ id: `lf-ref-${place.id}`, name: "场景空镜", src: place.src!, kind: "image" }];
+  const asked = run("canvas_get_node", { id: film.id, with_video_input: true }).data;
+  expect(asked.inWords.madeFrom, "a film's copy of a card").toEqual(["她", "场景空镜"]);
 });
 
 test("an agent changes a node's words, and neither its medium nor what became of it", () => {

@@ -14,6 +14,7 @@ import type { CanvasNode } from "../core/types";
 import { AGENT_RUN } from "../generation/landing";
 import { videoRequestOf, wasOrdered } from "../generation/video-request";
 import { AGENT_CAMERA } from "../image-tools/panorama/camera";
+import { copyId } from "../planners/long/frames";
 import { isLongFilm, isLongGroup } from "../planners/long/group";
 import { oldBeginning } from "../planners/long/look";
 import { voiceOn } from "../planners/long/run/narration";
@@ -57,7 +58,7 @@ const withoutGaps = (record: Record<string, unknown>) =>
 
 /** For the agent: from the cards alone it cannot tell how a change reaches their film. */
 const LONG_FILM = [
-  "这个编组是一部长片，成片在编组外。改人物或场景：用 generate_image 重画「定妆参考」或「场景空镜」，标题照旧，提示词照原文只改要改的字；新图换在原卡上，各段的文字跟着改。然后照「第 N 段起点帧」现在的提示词和上游图同样重画它们。没有这些卡的，和动作、结局一样改：用 canvas_update_node 只改那几段提示词里的字。哪一段开头第一眼的画面也变了（例如换了地点、时间或开头的动作），就把它已经画好的「第 N 段起点帧」也用 generate_image 重画，标题和上游图照旧，提示词照原文只改要改的字，不然成片还从旧画面开始；只改了后面的，或那张卡上没有提示词，就不用重画。",
+  "这个编组是一部长片，成片在编组外。改人物或场景：用 generate_image 重画「定妆参考」或「场景空镜」，标题照旧，提示词照原文只改要改的字；人还是同一个（只换衣服、发型这些），就把「定妆参考」自己也写进 reference_node_ids，脸才不变，提示词里不要提到它：那里的字会进每一段。新图换在原卡上，各段的文字跟着改。然后照「第 N 段起点帧」现在的提示词和上游图同样重画它们。没有这些卡的，和动作、结局一样改：用 canvas_update_node 只改那几段提示词里的字。哪一段开头第一眼的画面也变了（例如换了地点、时间或开头的动作），就把它已经画好的「第 N 段起点帧」也用 generate_image 重画，标题和上游图照旧，提示词照原文只改要改的字，不然成片还从旧画面开始；只改了后面的，或那张卡上没有提示词，就不用重画。",
   "改过的段要用 submit_video_node 重做，时长和画幅也在那里改；全部做好后，或者用户要成片时，用 video_stitch_clips 拼：只写这个编组的 group_id，声音、配乐和转场就都照这部长片的，成片在原来的卡上。换顺序、去掉一段或换配乐：用 video_stitch_clips 另拼一部。不要配乐，或者有旁白的换配乐：请用户点编组上的「BGM」，再拼一次。",
 ];
 const OWN_VOICES =
@@ -179,10 +180,10 @@ function inWords(canvas: Canvas, film: CanvasNode) {
     (reference) => goesAlong(reference) && !unsentReason(canvas.scene, film, reference),
   );
   // What its film has copied there goes by the name that it has on the card.
-  const isCopied = (pictures: string[]) =>
-    sent.some(({ id, of }) => of !== undefined && pictures.includes(id));
+  const isCopied = (card: ReturnType<typeof feedingOf>[number]) =>
+    sent.some(({ id, of }) => id === copyId(card) || (of !== undefined && card.pictures.includes(id)));
   const feeding = film.plevikShot ? [] : feedingOf(canvas, film);
-  const cards = feeding.filter(({ pictures }) => !isCopied(pictures));
+  const cards = feeding.filter((card) => !isCopied(card));
   const ids = [...cards, ...sent].map(({ id }) => id);
   const fed = canvas.referenceImagesFor(film);
   const titleOf = (id: string) =>
