@@ -31,7 +31,7 @@ const MISSING = {
 };
 /** Also for a reply that was right after all. */
 const NOTHING_FOLLOWS =
-  "写出 reply 这次运行就结束了，不会在后台接着做。用户要的还有没做完的，现在就调用工具做；已经做好的不要再做一次。做不到，或者本来就是这样，就如实说明。";
+  "写出 reply 这次运行就结束了，不会在后台接着做。用户要的还有没做完的，例如要放到画布上的文字还没有写上去，现在就调用工具做；已经做好的不要再做一次。做不到，或者本来就是这样，就如实说明。";
 const NOTHING_MADE = "这次运行还没有做出、改动或设置任何东西。";
 const STAY_ON_TASK = "不要谈论模型自身。请只输出一个 JSON 对象，继续完成用户的任务。";
 const IS_KEPT = "\n上面回答里的文字会留给用户看，最后的 reply 里不用再写。";
