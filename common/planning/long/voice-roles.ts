@@ -152,17 +152,19 @@ function definedIn(prompt: string, nodes: Titled[]) {
 }
 
 /**
- * In plain words one person may be 阿杰 on one picture and 男教练 on the next. Whoever has another name, another picture and
- * another voice there is somebody else; each is called as they were first.
+ * In plain words one person may be 阿杰 on one picture and 男教练 on the next, or in the next clip. Whoever has another name
+ * and another voice there is somebody else; each is called as they were first.
  */
 function voicedApart(voiced: { id: string; words: string; timbre?: string }[]): Titled[] {
   const known = voiced.map(({ id, words, timbre }) => {
-    const [first] = voiced.filter(
-      (one) => one.id === id || one.timbre === timbre || standsAlone(words, one.words),
-    );
-    return { id, people: [first.words] };
+    const [first] = voiced.filter((one) => one.timbre === timbre || standsAlone(words, one.words));
+    return { id, name: first.words };
   });
-  return new Set(known.map(({ people: [name] }) => name)).size > 1 ? known : [];
+  if (new Set(known.map(({ name }) => name)).size < 2) return [];
+  return [...new Set(known.map(({ id }) => id))].map((id) => ({
+    id,
+    people: [...new Set(known.flatMap((one) => (one.id === id ? one.name : [])))],
+  }));
 }
 
 /**
