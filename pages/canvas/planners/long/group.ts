@@ -117,7 +117,11 @@ export const namesOf = ({ longform }: LongNode) =>
   longform.storyBible?.characters.map(({ name }) => name) ?? [];
 
 /** Of these, who is seen in a shot. */
-export const peopleSeen = (group: LongNode, { longform }: LongNode, names = namesOf(group)) =>
+export const peopleSeen = (
+  group: LongNode,
+  { longform }: Pick<LongNode, "longform">,
+  names = namesOf(group),
+) =>
   peopleOfShot(
     { ...longform, prompt: longform.rawPrompt ?? "", line: longform.dialogue ?? "" },
     names,

@@ -151,25 +151,50 @@ function layShots(
         isNarrated(line.trim(), characters, people));
     const [chain, own] = [!openers.includes(index), followed.at(index)];
 
-    const first = rebound(row.firstFramePrompt ?? "") || planned.prompt;
-    let frame: CanvasNode | undefined;
-    if (own && reference) frame = layStartFrame(canvas, group.id, row, own.frame, reference.info);
-    else if (isPlainIdea(film) && film.keyframesFirst) {
-      const drawn = chain
-        ? {}
-        : {
-            prompt: longfilmKeyframePrompt(
-              { ...planned, firstFramePrompt: first },
-              storyBible,
-              dressed.told,
-              isEmpty,
-            ),
-            references: charRefs.map((one) => ({ ...one })),
-          };
-      const longfilmFrame = { groupId: group.id, index, isTailBridge: chain };
-      frame = layPicture(canvas, group, { title: frameTitle(index), longfilmFrame, ...drawn });
-      if (!chain) wireInto(canvas, frame, useAnchor && anchor, scene);
+    const longform: LongNode["longform"] = {
+      kind: "prompt",
+      audioSource,
+      index,
+      start,
+      end,
+      span,
+      characters,
+      isRead: row.isRead,
+      changedFrom: row.changedFrom,
+      said,
+      looks,
+      sfx,
+      transitionType,
+      dialogue: line.trim(),
+      cuts: recordedCuts(row.cuts),
+      beats: planned.beats,
+      rawPrompt: planned.prompt,
+      structured: isLaidOut(row.prompt),
+      usesAnchor: useAnchor,
+    };
+    const later = () => dressed.later.map((one) => ({ ...one, notWith: true }));
+
+    /** A frame of the reference, the end of the shot before, or one that is to be drawn. */
+    function layFirstFrame(): CanvasNode | undefined {
+      if (own && reference) return layStartFrame(canvas, group.id, row, own.frame, reference.info);
+      if (!isPlainIdea(film) || !film.keyframesFirst) return undefined;
+      const [title, ofFrame] = [frameTitle(index), { groupId: group.id, index, isTailBridge: chain }];
+      if (chain) return layPicture(canvas, group, { title, longfilmFrame: ofFrame });
+      const text = rebound(row.firstFramePrompt ?? "") || planned.prompt;
+      const shown = { ...planned, firstFramePrompt: text };
+      const prompt = longfilmKeyframePrompt(shown, storyBible, dressed.told, isEmpty);
+      const seen = peopleSeen(group, { longform }, peopleListed(canvas, group));
+      const frame = layPicture(canvas, group, {
+        title,
+        longfilmFrame: { ...ofFrame, told: { text, people: seen } },
+        prompt,
+        longfilmWritten: prompt,
+        references: [...charRefs.map((one) => ({ ...one })), ...later()],
+      });
+      wireInto(canvas, frame, useAnchor && anchor, scene);
+      return frame;
     }
+    const frame = layFirstFrame();
 
     const shot = layNode(canvas, "video", {
       title: shotTitle(row),
@@ -188,27 +213,7 @@ function layShots(
           ({ id, name = "", src }): Reference => ({ id, kind: "audio", name, src }),
         ),
       ],
-      longform: {
-        kind: "prompt",
-        audioSource,
-        index,
-        start,
-        end,
-        span,
-        characters,
-        isRead: row.isRead,
-        changedFrom: row.changedFrom,
-        said,
-        looks,
-        sfx,
-        transitionType,
-        dialogue: line.trim(),
-        cuts: recordedCuts(row.cuts),
-        beats: planned.beats,
-        rawPrompt: planned.prompt,
-        structured: isLaidOut(row.prompt),
-        usesAnchor: useAnchor,
-      },
+      longform,
     }) as LongNode;
     const told = isLaidOut(row.prompt) ? withPeople(planned.prompt, looks, dressed.lead) : planned.prompt;
     const spoken = { ...planned, prompt: told, line: audioSource === "segments" ? line : "" };
@@ -219,15 +224,7 @@ function layShots(
       hasCharacter: charRefs.some(({ role }) => !own || !role),
     };
     writePrompt(shot, longfilmShotPrompt(spoken, { ...has, chain, refEntries: dressed.refEntries, looks }));
-    for (const node of frame && !chain ? [shot, frame] : [shot])
-      node.references.push(...dressed.later.map((one) => ({ ...one, notWith: true })));
-    if (frame?.longfilmFrame && !chain && !own) {
-      frame.longfilmFrame.told = {
-        text: first,
-        people: peopleSeen(group, shot, peopleListed(canvas, group)),
-      };
-      frame.longfilmWritten = frame.prompt;
-    }
+    shot.references.push(...later());
     wireInto(canvas, shot, frame, useAnchor && anchor);
     return { frame, shot };
   });
