@@ -153,9 +153,37 @@ export type NodeQuestion = {
   /** In place of an id: the film's card that is called so, or the one of these. */
   card_titled?: string;
   reference_node_ids?: string[];
-  /** Noted on it: its table is known as it is, what its clips were written from, and that its film has no voices. */
+  /** The only one that writes: its reader has taken note of the table as it is. */
   ack_baseline?: boolean;
+};
+
+/** What `canvas_update_node` is to change, each only when given, and what its caller knows. */
+export type NodeChange = {
+  id?: unknown;
+  title?: unknown;
+  prompt?: unknown;
+  /** Of a text. */
+  content?: unknown;
+  columns?: unknown;
+  rows?: unknown;
+  /** All that feeds it from now on. */
+  reference_node_ids?: unknown;
+  append_reference_node_ids?: unknown;
+  /** In which state it was read, with the photos on its card or without. */
+  seen?: string;
+  with_photos?: boolean;
+  /** The table whose lines a film's clip speaks. */
+  storyboard?: unknown;
+  /** The agent's run, with what its user wants. */
+  writer?: { run: string; wish: string };
+};
+
+/** What the program notes on a node with `canvas_note_node`. */
+export type NodeNote = {
+  id?: unknown;
+  /** What its clips, or it as one of them, were written from. */
   filmed?: Fields & { rows?: string[][] };
+  /** Nobody speaks in its film. */
   nobody_heard?: boolean;
   /** Cards of its film, with the numbers that their clips have now. */
   numbered?: [id: string, clip: number][];

@@ -1,7 +1,7 @@
 import { KELVO_DEFAULT_VIDEO_MODEL } from "../../common/models/catalogue";
 import { canvasVideoModelId, videoCapsOf } from "../../common/models/catalogue-rules";
 import type { ToolCallRecord } from "../../common/records/agent";
-import { type NodeView, nodeIn } from "../../common/records/node-view";
+import { type NodeChange, type NodeView, nodeIn } from "../../common/records/node-view";
 import type { ScheduledTask } from "../../common/records/schedules";
 import { asText, fieldsOf, listOf, sum } from "../../common/values";
 import { prepareSubmission } from "../agent/generation/video-request";
@@ -192,7 +192,7 @@ async function passVoicesOn(work: Work, extract: AgentTool | null, first: Shot, 
   const voices = listOf(taken.audio_node_ids);
   if (!taken.ok || voices.length === 0) return without(taken.error?.split("\n")[0] || "没有听到台词");
 
-  const update = (shot: Shot, change: ToolArgs) =>
+  const update = (shot: Shot, change: NodeChange) =>
     context.canvas.call("canvas_update_node", { id: shot.node.id, ...change });
   async function takeBack(reason: string) {
     // A list of references would leave a film its voices.

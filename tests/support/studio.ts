@@ -78,6 +78,7 @@ function memoryCanvas() {
       if (!node) return refusal(`找不到节点 ${id}`);
       if (fields.filmed) node.filmed = { ...node.filmed, ...fields.filmed };
       if (fields.numbered) takeNumbers({ state: { nodes } } as never, fields.numbered);
+      if (tool === "canvas_note_node") return answer({ id });
       if (tool !== "canvas_get_node") return answer(Object.assign(node, fields));
       const upstream = node.reference_node_ids?.map((source: string) => ({ id: source, type: "image" }));
       return answer({ ...node, upstream });

@@ -27,7 +27,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
     ).catch(async (error) => {
       // Else the next clips would wait for its voices for ever.
       if (spans.length === 0 && isNobodyHeard(error))
-        await hand.call("canvas_get_node", { id: film.id, nobody_heard: true });
+        await hand.call("canvas_note_node", { id: film.id, nobody_heard: true });
       throw error;
     });
     const next = referenceIds(args.attach_to_video_node_ids);

@@ -1,4 +1,5 @@
 import type { QuestionCard, QuestionOption } from "../../../common/records/agent";
+import type { NodeChange } from "../../../common/records/node-view";
 import { asText, listOf } from "../../../common/values";
 import type { ToolArgs } from "../../base/tools/record";
 import type { Checkpoint, Run } from "./state";
@@ -33,7 +34,7 @@ export function openHostCard(
 }
 
 /** Changes a node in the model's place, as that knows it; answers why it did not. */
-export async function changeAsSeen(run: Run, args: ToolArgs & { id: string }): Promise<string> {
+export async function changeAsSeen(run: Run, args: NodeChange & { id: string }): Promise<string> {
   const { id: node_id } = args;
   const tool = "canvas_update_node";
   const { title = tool } = run.services.registry.get(tool) ?? {};
@@ -44,7 +45,7 @@ export async function changeAsSeen(run: Run, args: ToolArgs & { id: string }): P
 }
 
 /** The same, as it was read just now; answers whether it did. */
-export async function changeNode(run: Run, args: ToolArgs & { id: string }): Promise<boolean> {
+export async function changeNode(run: Run, args: NodeChange & { id: string }): Promise<boolean> {
   delete run.state.seen[args.id];
   return !(await changeAsSeen(run, args));
 }

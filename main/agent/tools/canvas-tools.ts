@@ -1,8 +1,8 @@
-import { nodeIn } from "../../../common/records/node-view";
+import { type NodeChange, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf, trimmedText } from "../../../common/values";
 import { answered, refusal } from "../../base/tools/answers";
 import type { CanvasArgs, CanvasOperation } from "../../base/tools/canvas-operations";
-import { defineTool, type ToolArgs, type ToolContext, type ToolResult } from "../../base/tools/record";
+import { defineTool, type ToolContext, type ToolResult } from "../../base/tools/record";
 import { whenAllMade } from "../generation/film";
 import { whyUnread } from "../source";
 import type { AgentTool } from "../types";
@@ -42,7 +42,7 @@ const TOO_LONG_TO_KEEP =
 const TEXT_MAX = 20_000;
 
 /** One new sentence may stand in for a whole text: its writer gets the old one, to write it back. */
-async function rewrite(args: ToolArgs, context: ToolContext): Promise<ToolResult> {
+async function rewrite(args: NodeChange, context: ToolContext): Promise<ToolResult> {
   const content = asText(args.content ?? args.prompt);
   const node = content
     ? nodeIn(await context.canvas.call("canvas_get_node", { id: asText(args.id) }))

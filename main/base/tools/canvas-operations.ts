@@ -1,4 +1,4 @@
-import type { NodeQuestion } from "../../../common/records/node-view";
+import type { NodeChange, NodeNote, NodeQuestion } from "../../../common/records/node-view";
 import type { Fields } from "../../../common/values";
 
 interface Operation<Args> {
@@ -20,13 +20,14 @@ export const CANVAS_OPERATIONS = {
     words: ({ told, ack_baseline }) => told === true || ack_baseline === true,
     signed: false,
   }),
+  canvas_note_node: operation<NodeNote>({ makes: false, words: false, signed: false }),
   canvas_write_node: operation({
     makes: true,
     words: ({ kind, prompt }) => kind === "text" || prompt !== undefined,
     signed: true,
   }),
   canvas_write_table: operation({ makes: false, words: true, signed: true }),
-  canvas_update_node: operation({ makes: false, words: true, signed: true }),
+  canvas_update_node: operation<NodeChange>({ makes: false, words: true, signed: true }),
   canvas_patch_node: operation({ makes: false, words: ({ prompt }) => prompt !== undefined, signed: false }),
   canvas_open_image_tool: operation({ makes: false, words: false, signed: false }),
   canvas_create_panorama: operation({ makes: true, words: false, signed: false }),

@@ -6,7 +6,7 @@ import {
   lengthIn,
   rowsOfClip,
 } from "../../../common/planning/storyboard-rows";
-import { type NodeQuestion, type NodeView, nodeIn } from "../../../common/records/node-view";
+import { type NodeView, nodeIn } from "../../../common/records/node-view";
 import { asText, fieldsOf } from "../../../common/values";
 import { addNote, changeNode } from "../../agent/run/hosting";
 import { videosOn } from "../../agent/run/redrawn";
@@ -49,8 +49,8 @@ export async function noteFilmed(production: Production, written: readonly numbe
   await noteOnTable(production, production.filmed);
   for (const { id: clip, segment_index = 0 } of await clipsOf(production)) {
     const own = rowsOfClip(rows, segment_index);
-    const args: NodeQuestion = { id: clip, filmed: { rows: own } };
-    if (segment_index > 0 && own.length > 0) await run.context.canvas.call("canvas_get_node", args);
+    if (segment_index > 0 && own.length > 0)
+      await run.context.canvas.call("canvas_note_node", { id: clip, filmed: { rows: own } });
   }
 }
 
@@ -63,11 +63,8 @@ export async function noteOnTable(production: Production, filmed: Partial<Filmed
     Object.fromEntries(pictures.flatMap((image) => (image[name] ? [[image.node_id, image[name]]] : [])));
   // An undo brings keyframes back without a word.
   const behind = of("behind", [...images, ...replacedImages.map(({ old }) => old)]);
-  const args: NodeQuestion = {
-    id: table?.node_id,
-    filmed: { ...filmed, looks: of("drawn"), sources: of("drawnFrom"), behind },
-  };
-  if (args.id) await run.context.canvas.call("canvas_get_node", args);
+  const told = { ...filmed, looks: of("drawn"), sources: of("drawnFrom"), behind };
+  if (table?.node_id) await run.context.canvas.call("canvas_note_node", { id: table.node_id, filmed: told });
 }
 
 export async function readFilmed(production: Production): Promise<Filmed | undefined> {

@@ -1,5 +1,4 @@
 import { withoutMarks } from "../../../common/film-names";
-import type { NodeQuestion } from "../../../common/records/node-view";
 import { asText, cleanText, type Fields, fieldsOf, listOf } from "../../../common/values";
 import { nodeIdOf } from "../../agent/run/attached";
 import { leftBefore } from "../../agent/run/earlier-films";
@@ -53,6 +52,6 @@ export async function takeGiven(production: Production, entries: readonly BatchE
       continue;
     }
     guard.takeStoryboard(table);
-    await run.context.canvas.call("canvas_get_node", { id: table.id, filmed: {} } satisfies NodeQuestion);
+    await run.context.canvas.call("canvas_note_node", { id: table.id, filmed: {} });
   }
 }

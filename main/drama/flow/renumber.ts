@@ -5,7 +5,6 @@ import {
   renumbered,
   renumberedTitle,
 } from "../../../common/planning/storyboard-rows";
-import type { NodeQuestion } from "../../../common/records/node-view";
 import { addNote } from "../../agent/run/hosting";
 import type { BatchEntry } from "../../agent/run/state";
 import { clipNumberOf, extractClipNumFromTitle, normaliseRefIds, ofCategory } from "../pictures";
@@ -71,7 +70,7 @@ export async function renumber(
   ].map(([id, before, of]) => ({ id, before, now: of(before) }));
   for (const frame of frames) frame.title = renumberedTitle(frame.title, numberOf);
   const numbered = cards.map(({ id, now }): [string, number] => [id, now]);
-  await run.context.canvas.call("canvas_get_node", { id: table.node_id, numbered } satisfies NodeQuestion);
+  await run.context.canvas.call("canvas_note_node", { id: table.node_id, numbered });
   const told = cards.filter(({ before, now }) => before !== now && planned.includes(now));
   if (told.length === 0) return;
   const names = distinct(

@@ -155,7 +155,7 @@ test("a reply's actions land in the project of the conversation", async () => {
 test("that nobody speaks in a clip is on disk, or it would be listened to again for a fee", async () => {
   const clip = { id: "n0", type: "video", src: "kelvo-media://media/a.mp4", longform: {} };
   disk.files.set("乙", { projectId: "id-乙", doc: { nodes: [clip] } });
-  await ask({ tool: "canvas_get_node", args: { id: "n0", nobody_heard: true }, workspace: "乙" });
+  await ask({ tool: "canvas_note_node", args: { id: "n0", nobody_heard: true }, workspace: "乙" });
   await expect.poll(() => disk.files.get("乙")?.doc.nodes[0].longform.listenedSrc).toBe(clip.src);
 });
 

@@ -3,7 +3,7 @@ import { isOwnPhoto } from "../../../common/models/references";
 import { statesOf } from "../../../common/planning/long/voice-roles";
 import { LATEST_TASK_MS } from "../../../common/records/generation-jobs";
 import { isRunning } from "../../../common/records/node-status";
-import type { NodeQuestion } from "../../../common/records/node-view";
+import type { NodeChange, NodeNote, NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, listOf } from "../../../common/values";
 import { overlaps } from "../core/boxes";
 import type { Canvas } from "../core/canvas";
@@ -102,7 +102,7 @@ const badStatus = (status: unknown) => refuse(`不支持的节点状态：${Stri
 export function installNodeTools(canvas: Canvas) {
   const { state } = canvas;
   const putInOrder = createStepOrder(canvas);
-  const { find, list, read } = createReading(canvas, filmCard);
+  const { find, list, read, note } = createReading(canvas, filmCard);
 
   /** Only the words are an undo step; the rest decides about what is made from now on. */
   const beginRun = (node: CanvasNode, { title: _, prompt: __, ...run }: Partial<CanvasNode>) =>
@@ -319,7 +319,7 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** The text or the table that an agent writes on a card, or why it cannot. */
-  function bodyFor(node: CanvasNode, args: Fields): { content?: unknown; table?: Table; error?: string } {
+  function bodyFor(node: CanvasNode, args: NodeChange): { content?: unknown; table?: Table; error?: string } {
     const { prompt, columns, rows } = args;
     // Whoever rewrites a text seldom minds under which word it is kept.
     const content = args.content ?? (node.type === "text" ? prompt : undefined);
@@ -331,12 +331,15 @@ export function installNodeTools(canvas: Canvas) {
     return table.ok ? { table: { columns: table.columns, rows: table.rows } } : table;
   }
 
-  function writeBody(node: CanvasNode, args: Fields, { content, table }: ReturnType<typeof bodyFor>) {
+  function writeBody(node: CanvasNode, args: NodeChange, { content, table }: ReturnType<typeof bodyFor>) {
     const grows = (table || content !== undefined) && !node.parentId && hasSizeOfWords(node);
-    const written = fieldsWhere(canvas, ({ mayChange }) => mayChange).map((name) => [name, args[name]]);
+    const written = fieldsWhere(canvas, ({ mayChange }) => mayChange).map((name) => [
+      name,
+      args[name as keyof NodeChange],
+    ]);
     setFields(node, nodeFieldsOf(canvas, node.type, { ...Object.fromEntries(written), content }));
     if (table) {
-      const noteChanged = args.writer ? noteChange(canvas, node, args.writer as Writer) : undefined;
+      const noteChanged = args.writer ? noteChange(canvas, node, args.writer) : undefined;
       setFields(node, table);
       noteChanged?.();
       // Only what differs from it is the user's.
@@ -346,7 +349,7 @@ export function installNodeTools(canvas: Canvas) {
   }
 
   /** All that feeds it, once its words are written. `before`: the old ones; `seen`: the photos that its writer knows. */
-  function rewire(node: CanvasNode, args: Fields, before: string, seen: string[]) {
+  function rewire(node: CanvasNode, args: NodeChange, before: string, seen: string[]) {
     const { prompt, reference_node_ids: list, append_reference_node_ids: more } = args;
     const group = canvas.nodeById(node.parentId);
     const film = isLongShot(node) && isLongGroup(group) ? { group, shot: node } : undefined;
@@ -369,7 +372,7 @@ export function installNodeTools(canvas: Canvas) {
       keepFilmVoices(canvas, film.group, film.shot, voices);
   }
 
-  function update(args: Fields): ToolResult {
+  function update(args: NodeChange): ToolResult {
     const node = find(args.id);
     if (!node) return missing(canvas, args.id);
     const body = bodyFor(node, args);
@@ -390,7 +393,7 @@ export function installNodeTools(canvas: Canvas) {
     writeBody(node, args, body);
     rewire(node, args, before, seen);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
-    if (prompt && writer) noteWritten(canvas, node, writer as Writer);
+    if (prompt && writer) noteWritten(canvas, node, writer);
     return {
       ok: true,
       node_id: node.id,
@@ -468,10 +471,10 @@ export function installNodeTools(canvas: Canvas) {
     {
       name: "canvas_get_node",
       outside: true,
-      changes: (args: NodeQuestion) =>
-        !!args.numbered || (!!(args.ack_baseline || args.filmed || args.nobody_heard) && "node"),
+      changes: ({ ack_baseline }: NodeQuestion) => !!ack_baseline && "node",
       run: (args: NodeQuestion) => read(args),
     },
+    { name: "canvas_note_node", changes: ({ numbered }: NodeNote) => !!numbered || "node", run: note },
     { name: "canvas_write_node", outside: true, changes: true, run: write },
     { name: "canvas_write_table", outside: true, changes: true, run: writeTable },
     { name: "canvas_update_node", outside: true, changes: true, run: update },

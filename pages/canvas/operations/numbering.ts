@@ -1,11 +1,11 @@
 import { renumberedTitle } from "../../../common/planning/storyboard-rows";
 import { stripGroupKey } from "../../../common/planning/strips";
-import type { NodeQuestion } from "../../../common/records/node-view";
+import type { NodeNote } from "../../../common/records/node-view";
 import type { Canvas } from "../core/canvas";
 import { setFields } from "../core/set-fields";
 
 /** Cards of a film's clips are called by their numbers, and so are the strips in which their pictures stand. */
-export function takeNumbers({ state }: Canvas, numbered: NonNullable<NodeQuestion["numbered"]>) {
+export function takeNumbers({ state }: Canvas, numbered: NonNullable<NodeNote["numbered"]>) {
   const numbers = new Map(numbered);
   const strips = new Map<string, string>();
   for (const node of state.nodes) {

@@ -1372,7 +1372,7 @@ test("a further clip goes to the film of its storyboard, whatever other films ha
   const clip = (segment_index: number, at: number) => {
     const place = { segment_group: "《账本》", segment_index, storyboard: boards[at] };
     const { segment_group: film } = write({ kind: "video", ratio: "9:16", ...place });
-    run("canvas_get_node", { id: boards[at], filmed: { film } });
+    run("canvas_note_node", { id: boards[at], filmed: { film } });
     return film;
   };
   const films = [clip(1, 0), clip(2, 1), clip(1, 1), clip(2, 0), clip(3, 0), clip(3, 1)];
@@ -1386,7 +1386,7 @@ test("a made film that is laid again and longer has all its clips in one group",
     write({ kind: "video", ratio: "9:16", segment_group: "《账本》", segment_index, storyboard })
       .segment_group;
   const film = [1, 2].map(clip)[0];
-  run("canvas_get_node", { id: storyboard, filmed: { film } });
+  run("canvas_note_node", { id: storyboard, filmed: { film } });
   expect([1, 2, 3].map(clip)).toEqual(["《账本 2》", "《账本 2》", "《账本 2》"]);
 });
 

@@ -2,7 +2,7 @@ import { isJoinedFilm, shotsOfFilm } from "../../../common/planning/joined-films
 import { statesOf } from "../../../common/planning/long/voice-roles";
 import { inReadingOrder } from "../../../common/planning/reading-order";
 import { shortHash } from "../../../common/planning/replicate/hashes";
-import { NODE_MISSING, type NodeQuestion } from "../../../common/records/node-view";
+import { NODE_MISSING, type NodeNote, type NodeQuestion } from "../../../common/records/node-view";
 import { type Fields, isRecord, listOf } from "../../../common/values";
 import type { Canvas } from "../core/canvas";
 import { clonePlain } from "../core/clone";
@@ -132,20 +132,11 @@ export function createReading(
       : "";
 
   function recordOf(node: CanvasNode, args: NodeQuestion, lacking = ""): ToolResult {
-    const { with_video_input, with_baseline, with_maker, ack_baseline, filmed, numbered, nobody_heard } =
-      args;
+    const { with_video_input, with_baseline, with_maker } = args;
     // What a table was when its reader last took note of it; the user's edits since show against it.
-    if (ack_baseline && node.type === "table") {
+    if (args.ack_baseline && node.type === "table") {
       node.baseline = clonePlain({ columns: node.columns, rows: node.rows });
     }
-    if (filmed) {
-      const { rows, ...more } = clonePlain(filmed);
-      node.filmed = { ...node.filmed, ...more };
-      const told = tableOf(canvas, [node]) ?? node;
-      if (rows) canvas.aboutWords([node, told], () => void (node.filmed = { ...node.filmed, rows }));
-    }
-    if (numbered) takeNumbers(canvas, numbered);
-    if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
     const data: Fields = { ...nodeRecord(canvas, node, args.with_photos), ...withState(canvas, node, args) };
     if (with_video_input && node.type === "video") {
       Object.assign(data, videoInput(canvas, node, args));
@@ -173,5 +164,19 @@ export function createReading(
     return { ok: true, node_id: node.id, data };
   }
 
-  return { find, list, read };
+  function note({ id, filmed, numbered, nobody_heard }: NodeNote): ToolResult {
+    const node = find(id);
+    if (!node) return missing(canvas, id);
+    if (filmed) {
+      const { rows, ...more } = clonePlain(filmed);
+      node.filmed = { ...node.filmed, ...more };
+      const told = tableOf(canvas, [node]) ?? node;
+      if (rows) canvas.aboutWords([node, told], () => void (node.filmed = { ...node.filmed, rows }));
+    }
+    if (numbered) takeNumbers(canvas, numbered);
+    if (nobody_heard && node.longform) node.longform.listenedSrc = node.src;
+    return { ok: true, node_id: node.id };
+  }
+
+  return { find, list, read, note };
 }

@@ -271,7 +271,7 @@ test("who orders a drama's clips one by one has the first one's voice in the sec
   // An agent outside cannot cut them.
   expect(refusal(second)).toBe("");
   expect(refusal(second, { cuts_voices: true })).toMatch(/第 1 段.*先用 video_extract_voices/);
-  canvas.applyTool("canvas_get_node", { id: first.id, nobody_heard: true });
+  canvas.applyTool("canvas_note_node", { id: first.id, nobody_heard: true });
   expect(refusal(second, { cuts_voices: true }), "there is nothing to wait for").toBe("");
   first.longform!.listenedSrc = "";
   await order(film, second.id);
