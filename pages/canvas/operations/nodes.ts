@@ -59,6 +59,8 @@ const ORDER = [
 type Table = Required<Pick<CanvasNode, "columns" | "rows">>;
 
 /** What can be made without a hand on the canvas. */
+/** Nothing that its user sees would change. */
+const WITHOUT_PROMPT = ["table", "group", "subject", "link"];
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 /** Splits an order, which is the user's to take back, from the news of its run. */
 function splitOrder(fields: Partial<CanvasNode>) {
@@ -323,8 +325,10 @@ export function installNodeTools(canvas: Canvas) {
     const { prompt, columns, rows } = args;
     // Whoever rewrites a text seldom minds under which word it is kept.
     const content = args.content ?? (node.type === "text" ? prompt : undefined);
+    const hasPrompt = !WITHOUT_PROMPT.includes(node.type);
+    if (prompt && !hasPrompt) return { error: "表格、编组、主体和链接没有提示词，不能改 prompt" };
     if (content !== undefined && node.type !== "text")
-      return { error: "只有文本节点能改正文，其他节点请改 prompt" };
+      return { error: `只有文本节点能改正文${hasPrompt ? "，其他节点请改 prompt" : ""}` };
     if (!columns && !rows) return { content };
     if (node.type !== "table") return { error: "只有表格节点能改列和行" };
     const table = normalizeTableData(columns ?? node.columns, rows ?? rowsUnder(node, columns));
@@ -463,8 +467,8 @@ export function installNodeTools(canvas: Canvas) {
     return { ok: true, node_id: node.id, data: { node_id: node.id, ...known } };
   }
 
-  /** Progress comes often and moves nothing. */
-  const patched = ({ status, src, width }: Fields) => (status === "ready" || src || width ? true : "node");
+  /** Progress comes often and moves nothing; a film's bar tells what has become of its clips. */
+  const patched = ({ status, src, width }: Fields) => (status || src || width ? true : "node");
 
   canvas.operations.add(
     { name: "canvas_list_nodes", outside: true, run: list },

@@ -172,6 +172,17 @@ test("a film that is joined from its group tells its shots as one does that an a
   expect([planned, joined, shots[0]!].map(shotsOf)).toEqual([ids(...shots), ids(...shots), undefined]);
 });
 
+test("a film's bar tells at once what becomes of a clip that an agent has ordered", () => {
+  const [{ id }] = [1, 2].map((segment_index) =>
+    write({ kind: "video", prompt: `第${segment_index}段`, segment_group: "《渡口》", segment_index }),
+  );
+  const label = (status: string) => {
+    run("canvas_patch_node", { id, status });
+    return document.querySelector("[data-lf-run]")?.textContent;
+  };
+  expect(["queued", "error"].map(label)).toEqual(["出片中", "重跑 · 2"]);
+});
+
 test("a film that was ordered upright is bought upright, from whichever model", () => {
   const shapeOf = (ratio: string) => {
     const [width, height] = ratio.split(":").map(Number);
@@ -758,6 +769,19 @@ test("an agent rewrites texts and tables in place, and hears when there is nothi
     expect(update(node, args).ok).toBe(false);
   }
   expect(table.rows).toEqual([["1", "晚"]]);
+});
+
+test.each(["table", "subject", "link", "group"])("an agent hears that a %s has no prompt", (kind) => {
+  const made = { columns: ["镜号"], rows: [["1"]], url: "https://example.com/1" };
+  const node =
+    kind === "group"
+      ? canvas.nodeById(graph("group", { node_ids: ids(note("甲"), note("乙")) }).node_id)!
+      : write({ kind, ...made });
+  for (const args of [{ prompt: "雨夜" }, { content: "雨夜" }]) {
+    const { ok, error } = run("canvas_update_node", { id: node.id, ...args });
+    expect([ok, error]).toEqual([false, expect.not.stringContaining("请改 prompt")]);
+  }
+  expect(node.prompt ?? "").toBe("");
 });
 
 test("who stands in a text that an agent rewrites sees the new one, and goes on writing there", () => {
