@@ -78,7 +78,10 @@ export function installGraphTool(canvas: Canvas) {
       const nodes = listed(args);
       if (nodes.length === 0) return refuse("找不到要复制的节点");
       select(nodes);
+      const before = canvas.takeSnapshot().nodes;
       canvas.duplicateSelected();
+      // On each other, nobody could tell the cards of two groups apart.
+      if (nodes.some(canvas.isGroup)) layFree(before, before);
       const createdIds = [...state.selected];
       return { ok: true, node_id: createdIds[0], data: { createdIds } };
     },

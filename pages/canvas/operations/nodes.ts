@@ -17,10 +17,10 @@ import type { CanvasNode } from "../core/types";
 import { AGENT_RUN, fileNameOf, showResult } from "../generation/landing";
 import { madeFrom } from "../generation/made-from";
 import { lengthLockOf, retimeShot } from "../planners/long/count";
-import { isFilmCard, isLongGroup, isLongShot } from "../planners/long/group";
+import { isFilmCard, isLongGroup, isLongShot, shotOf } from "../planners/long/group";
 import { narrationDue } from "../planners/long/run/narration";
 import { takeOffAdded } from "../planners/long/run/recast";
-import { noteChange, noteWritten, type Writer } from "../planners/long/run/storyboard";
+import { noteChange, noteWritten, type Writer, wouldDiffer } from "../planners/long/run/storyboard";
 import { noteCutVoice } from "../planners/long/run/voice-cuts";
 import { voiceDue } from "../planners/long/run/voice-samples";
 import { bringVoices, filmVoicesOn, keepFilmVoices } from "../planners/long/run/voice-wiring";
@@ -220,7 +220,17 @@ export function installNodeTools(canvas: Canvas) {
     const sources = listOf(references).map((id) => sourceCalled(canvas, id));
     const films = sources.flatMap((one) => (one && "parentId" in one && one.parentId) || []);
     const drawnFrom = cards.filter(({ parentId }) => films.includes(parentId ?? ""));
-    return cards.find(isMeant) ?? (drawnFrom.length === 1 ? drawnFrom[0] : undefined);
+    return cards.find(isMeant) ?? (drawnFrom.length === 1 ? drawnFrom[0] : copiedFrame(cards));
+  }
+
+  /** A film was copied to be changed, unless only the first one's segment has new words. */
+  function copiedFrame(frames: CanvasNode[]) {
+    const isCopy = frames.every(({ src, longfilmFrame }) => longfilmFrame && src && src === frames[0].src);
+    const changed = frames.filter((frame) => {
+      const shot = shotOf(canvas, frame);
+      return shot && wouldDiffer(canvas, shot);
+    });
+    return isCopy ? (changed.length === 1 ? changed : frames).at(-1) : undefined;
   }
 
   /** As when the user connects them, unless a frame was asked for. */

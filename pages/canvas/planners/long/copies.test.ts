@@ -1,7 +1,14 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { withOwnReferences } from "../../../../common/models/prompt-text";
-import type { LongNode } from "./group";
+import type { Fields } from "../../../../common/values";
+import { installContextMenu } from "../../commands/context-menu";
+import { installSelectionCommands } from "../../commands/selection";
+import { overlaps } from "../../core/boxes";
+import { installOperations, type ToolResult } from "../../core/operations";
+import { installGraphTool } from "../../operations/graph";
+import { installNodeTools } from "../../operations/nodes";
+import { type LongNode, longfilmFrameNode, longformShots } from "./group";
 import { bibleOf, copyGroup, laidFilm, order, speaks } from "./long.fixture";
 import { oldClips } from "./run/storyboard";
 
@@ -64,3 +71,33 @@ test("a finished clip of a copied film is old from when its words are changed, t
   copied[2].prompt += "她笑了。";
   expect(oldClips(canvas, copied)).toContain("第 2、3 段");
 });
+
+test.each([
+  ["nothing", 1],
+  ["the copy", 1],
+  ["the first film", 0],
+])(
+  "a film that an agent copies lies below, and a first frame that it draws anew is the copy's, with new words in %s",
+  async (changed, meant) => {
+    const storyBible = { ...bibleOf({}), hasNobody: true as const };
+    const { run, canvas, group } = await laidFilm([{ seconds: 10, prompt: "江边薄雾" }], {
+      storyBible,
+      keyframesFirst: true,
+    });
+    for (const install of [installContextMenu, installSelectionCommands, installOperations]) install(canvas);
+    for (const install of [installNodeTools, installGraphTool]) install(canvas);
+    Object.assign(canvas, { gesture: {} });
+    await run();
+    const call = (tool: string, args: Fields) =>
+      canvas.nodeById((canvas.applyTool(tool, args) as ToolResult).node_id);
+    const copy = call("canvas_graph_op", { action: "duplicate", node_id: group.id }) as LongNode;
+    expect(overlaps(copy, group)).toBe(false);
+    const films = [group, copy];
+    const film = films[["the first film", "the copy"].indexOf(changed)];
+    for (const { id, prompt = "" } of film ? longformShots(canvas, film) : [])
+      call("canvas_update_node", { id, prompt: prompt.replace("薄雾", "大雨") });
+    const [frame] = films.map((one) => longfilmFrameNode(canvas, one, 0)!);
+    const drawn = { kind: "image", title: frame.title, src: "rain.png", status: "ready", prompt: "大雨" };
+    expect(call("canvas_write_node", drawn)?.parentId).toBe(films[meant].id);
+  },
+);
