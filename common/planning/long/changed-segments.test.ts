@@ -28,6 +28,18 @@ test("a question tells who has said a line until now, and who is to say it only 
   expect(told, "ends with its last rule").toMatch(/。$/);
 });
 
+test("a thing that a film keeps back is named by what shows it first, and told in a first moment by its photo", () => {
+  const keptBack = [{ id: "tin", title: "IMG_5567.jpg", until: "老周捧出铁罐" }];
+  const one = { ...changed("林夏抱着铁罐", ""), keptBack };
+  expect(questionOf(PEOPLE, [one])).toContain(
+    "东西1：照片「IMG_5567.jpg」拍的，到这一段才亮相：老周捧出铁罐\n",
+  );
+  const read = { segment: 1, seen: ["林夏"], first: "林夏抱着铁罐（东西1）", things: ["东西1"] };
+  expect(presentIn(JSON.stringify({ segments: [read] }), [one], NAMES)).toMatchObject([
+    { first: "林夏抱着铁罐@<ref:tin>", things: ["tin"] },
+  ]);
+});
+
 test.each([
   ["nobody", { seen: [] }, { seen: [] }],
   ["a stranger", { seen: ["王奶奶", "老周"] }, { seen: ["王奶奶", "老周"] }],

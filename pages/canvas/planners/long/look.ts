@@ -28,7 +28,7 @@ import {
 import { photosSince, showsOldLead, showsOldLook, showsOldPhoto } from "./old-look";
 import { isTail } from "./run/continuation";
 import { noteDrawn, showsOther } from "./run/first-frame";
-import { readOlderFrames } from "./run/older-frames";
+import { readOlderCards, readOlderFrames } from "./run/older-frames";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
 
@@ -207,6 +207,7 @@ function noteShown(canvas: Canvas, card: CanvasNode) {
 
 /** Typing on the card changes the document with each letter; the steps of the others stay as they are. */
 export function installLook(canvas: Canvas) {
+  canvas.hooks.opening.add(readOlderCards);
   canvas.hooks.opening.add(readOlderFrames);
   canvas.hooks.mediumLeaves.add((node) => noteDrawn(canvas, node));
   canvas.hooks.resultLanded.add((node) => {

@@ -445,6 +445,33 @@ test("a first frame whose shot was written anew in fields is drawn with its new 
   }
 });
 
+test.each([false, true])(
+  "what was typed into the program's own words stays when somebody else comes, also from an older version: %s",
+  async (isOlder) => {
+    const { answers, canvas, change, sent, shot, ways } = await filmWith("林夏", "", "雨天", [], "下雨了。");
+    await ways["with its film"]();
+    answers.push(reads(["林夏"], ""));
+    change("画面干净，", "画面干净明亮，");
+    const { prompt } = canvas.nodeById(shot.id)!;
+    await ways.alone();
+    expect([canvas.nodeById(shot.id)!.prompt, sent().prompt]).toEqual([
+      prompt,
+      expect.stringContaining("画面干净明亮，"),
+    ]);
+    if (isOlder) {
+      const shown = { text: "林夏看报 明亮", among: { planned: "林夏看报", typed: ["明亮"] } };
+      const marks = { rawPrompt: prompt, written: prompt, readAs: undefined, shown };
+      Object.assign(canvas.nodeById(shot.id)!.longform!, marks);
+      canvas.hooks.opening.run(canvas.state.nodes);
+    }
+    const says = [{ who: "老周", line: "下雨了。" }];
+    answers.push(JSON.stringify({ segments: [{ segment: 1, seen: ["老周"], says, first: "老周看报" }] }));
+    change("林夏看报", "老周看报");
+    await ways.alone();
+    expect(sent().prompt).toMatch(/^[^林]*老周看报 明亮[^林]*$/);
+  },
+);
+
 test("a segment of a film without people is only asked about for its first frame", async () => {
   const laid = await laidFilm([]);
   const { canvas, films, run } = laid;

@@ -9,12 +9,29 @@ type OlderMark = NonNullable<CanvasNode["longfilmFrame"]> & {
   of?: string;
 };
 
-/** Reads the first frames of older projects once, when they are opened. */
-export function readOlderFrames(nodes: CanvasNode[]) {
-  // What a film kept back was held by the text of its card.
-  for (const { prompt, references = [] } of nodes)
+/** What was typed on an ordered card, and what its program had said there happens. */
+interface OlderCard {
+  shown?: { among?: { planned: string; typed: string[] } };
+}
+
+/** Reads the cards of older projects once, when they are opened. */
+export function readOlderCards(nodes: CanvasNode[]) {
+  for (const { prompt, references = [], longform } of nodes) {
+    // What a film kept back was held by the text of its card.
     for (const one of references as { notWith?: unknown }[])
       if (typeof one.notWith === "string") one.notWith = one.notWith === prompt;
+    const { shown } = (longform ?? {}) as OlderCard;
+    if (!longform || !shown) continue;
+    const { written: readAs = "", structured } = longform;
+    const { planned: rawPrompt, typed = [] } = shown.among ?? {};
+    const written = typed.reduce((text, one) => text.replace(one, ""), readAs);
+    if (structured && rawPrompt) Object.assign(longform, { rawPrompt, written, readAs });
+    delete (longform as OlderCard).shown;
+  }
+}
+
+/** Reads the first frames of older projects once, when they are opened. */
+export function readOlderFrames(nodes: CanvasNode[]) {
   const family = { groupChildren: (id: string) => nodes.filter(({ parentId }) => parentId === id) };
   for (const film of nodes.filter(isLongGroup)) {
     const isDrawn = film.longform.plan && film.longform.source !== "ref";

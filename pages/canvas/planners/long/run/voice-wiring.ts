@@ -190,7 +190,8 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
     // They may have been drawn anew since they were heard.
     const heard = linked.map((voice) => ({ ...voice, ...defined.find((one) => isSameSpeaker(one, voice)) }));
     const inOrder = [...brought, ...heard].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
-    writePrompt(shot, bindLockedVoicesToPrompt(plain(), inOrder, promptHardLimitOf(shot)));
+    const bound = bindLockedVoicesToPrompt(plain(), inOrder, promptHardLimitOf(shot));
+    if (bound !== shot.prompt) writePrompt(shot, bound);
   }
   if (isSame) renewOrder(canvas, shot);
 }
