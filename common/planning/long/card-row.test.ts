@@ -4,6 +4,10 @@ import { rowOnCard } from "./card-row";
 import { compileLongfilmH3Prompt } from "./segment-prompt";
 import { longfilmShotPrompt } from "./shot-prompts";
 
+const read = (...on: Parameters<typeof rowOnCard>) => {
+  const { told, ...row } = rowOnCard(...on);
+  return { ...told, ...row };
+};
 const shot = { index: 0, start: 0, end: 10, span: 10, seconds: 10 };
 
 const FIRST = longfilmShotPrompt(
@@ -40,7 +44,7 @@ test.each([
 ])("a first prompt in which the user has put %s", (_, prompt, text, line) => {
   const record = { written: FIRST, rawPrompt: "她推开门。", dialogue: "妈，我回来了。" };
   const turns = turnsOf(record.dialogue, []);
-  const now = rowOnCard(prompt, record, { turns });
+  const now = read(prompt, record, { turns });
   expect([now.text, now.line, now.around]).toEqual([text, line, undefined]);
 });
 
@@ -52,8 +56,8 @@ test("a word that is changed in an inner shot is changed there", () => {
     { ...shot, ...record, prompt: "推门 坐下", line: "", cuts },
     { hasRef: true },
   );
-  const { beats: now } = rowOnCard(written.replace("坐下", "转身"), { ...record, written }, {});
-  expect(now).toEqual(["推门", "转身"]);
+  const { beats: now } = read(written.replace("坐下", "转身"), { ...record, written }, {});
+  expect(now?.map(({ prompt }) => prompt)).toEqual(["推门", "转身"]);
 });
 
 const PLANNED = {
@@ -102,7 +106,7 @@ test.each([
   (_, changes, expected) => {
     const prompt = changes.reduce((text, [from, to]) => text.replace(from, to), written);
     const { looks, rawPrompt: text, dialogue: line } = PLANNED;
-    const now = rowOnCard(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
+    const now = read(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
     expect(now).toMatchObject({ looks, line, text, around: undefined, ...expected });
   },
 );
@@ -130,7 +134,7 @@ test.each([
   ];
   const kept = { looks: PLANNED.looks };
   for (const last of lasts)
-    expect(rowOnCard(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
+    expect(read(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
       ...kept,
       ...expected,
     });
@@ -143,7 +147,7 @@ overall_soundscape: 雨声
 
 non_diegetic_music: N/A`;
   for (const last of [written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)]) {
-    const now = rowOnCard(prompt, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+    const now = read(prompt, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
     expect(now).toMatchObject({ text: prompt, looks: PLANNED.looks, isOwn: true });
   }
 });
@@ -152,13 +156,13 @@ test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
   "what was typed at a card's end happens there, and is known again once other words are changed, too",
   (last) => {
     const film = { turns, people: ["老周", "阿梅"] };
-    const { card, text: rawPrompt } = rowOnCard(`${last} 镜头慢慢推近`, { ...PLANNED, written: last }, film);
+    const { card, text: rawPrompt } = read(`${last} 镜头慢慢推近`, { ...PLANNED, written: last }, film);
     expect([card, rawPrompt]).toEqual([
       last.replace("推开木门", "推开木门 镜头慢慢推近"),
       "老周推开木门 镜头慢慢推近",
     ]);
     const prompt = card.replace("推开木门", "坐下").replace("推近", "拉远");
-    const now = rowOnCard(prompt, { ...PLANNED, rawPrompt, written: card }, film);
+    const now = read(prompt, { ...PLANNED, rawPrompt, written: card }, film);
     expect(now).toMatchObject({ text: "老周坐下 镜头慢慢拉远", before: rawPrompt });
   },
 );
@@ -166,13 +170,13 @@ test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
 test("a word at the end of a first prompt that an older version has read is not lost when another is changed", () => {
   const last = `${firstOf(PLANNED.rawPrompt, PLANNED.dialogue)} 镜头慢慢推近`;
   const record = { ...PLANNED, rawPrompt: "老周推开木门 镜头慢慢推近", written: last };
-  const now = rowOnCard(last.replace("推开", "关上"), record, { turns, people: ["老周", "阿梅"] });
+  const now = read(last.replace("推开", "关上"), record, { turns, people: ["老周", "阿梅"] });
   expect(now.text).toMatch(/^老周关上木门.*镜头慢慢推近$/);
 });
 
 test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
   const prompt = written.replace("推开木门", "坐下");
-  const now = rowOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
+  const now = read(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
   expect(now).toMatchObject({ isOwn: true, line: PLANNED.dialogue, looks: PLANNED.looks });
   expect(now.text).toBe(prompt.replace(PLANNED.looks, ""));
 });
@@ -181,6 +185,6 @@ test("a word that is changed in an inner shot of an ordered segment is changed t
   const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
   const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };
   const compiled = compileLongfilmH3Prompt({ shot: record });
-  const now = rowOnCard(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
-  expect(now).toMatchObject({ beats: ["推门", "转身"], around: undefined });
+  const now = read(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
+  expect(now).toMatchObject({ beats: [{ prompt: "推门" }, { prompt: "转身" }], around: undefined });
 });

@@ -17,20 +17,14 @@ import { describedIn, linesOf, quotedLines } from "./shot-reading";
  */
 
 export interface CardRow {
-  /** Of those who are there: 老周：白发，蓝布衫。 */
-  looks: string;
+  /** How those look who are there, and what happens in each inner shot; what the film says of the rest, if that was changed. */
+  told: Pick<LongVideoShotRecord, "looks" | "beats" | "style" | "soundscape" | "music">;
   /** What happens. Of a text that its user has laid out, all but what the program tells there of people and pictures. */
   text: string;
   /** The same before it was changed. */
   before: string;
   /** Who says what: 老周：外面下雨了。 Where its user has laid it out, these are quoted in its text. */
   line: string;
-  /** What happens in each inner shot. */
-  beats?: string[];
-  /** Only where these are no longer as the film tells them. */
-  style?: string;
-  soundscape?: string;
-  music?: string;
   /** Whoever stands now wherever one of the people stood: agents exchange a name in all of a text. */
   exchanged: Record<string, string>;
   /** Its user has laid it out. */
@@ -133,14 +127,14 @@ function exchangedOn(card: string, written: string, people: string[]): Record<st
 
 /** Of a card that was written anew: its people look as before. */
 function rowAnew(card: string, { looks = "", rawPrompt = "" }: LongVideoShotRecord, turns: Turn[]): Row {
-  const row = { looks, before: rawPrompt, card };
+  const row = { told: { looks }, before: rawPrompt, card };
   if (isLaidOut(card)) {
     const said = turns.filter(({ text }) => card.includes(text)).map(({ lead, text }) => lead + text);
     return { ...row, text: card.replace(looks, ""), line: said.join("\n"), isOwn: true };
   }
-  const told = withoutDirectives(card);
-  const [spoken = "", line = ""] = new RegExp(`${DIALOGUE_OPENING} “(.*)”`, "s").exec(told) ?? [];
-  return { ...row, text: cleanText(told.replace(spoken, "").replace(looks, "")), line };
+  const words = withoutDirectives(card);
+  const [spoken = "", line = ""] = new RegExp(`${DIALOGUE_OPENING} “(.*)”`, "s").exec(words) ?? [];
+  return { ...row, text: cleanText(words.replace(spoken, "").replace(looks, "")), line };
 }
 
 /** Of a card that its user has laid out. */
@@ -151,7 +145,7 @@ function rowAmongOwn(parts: Part[], card: string, record: LongVideoShotRecord, f
     return withoutDefinedLead(withBinding(own.map((part) => part[time]).join("")), film.leadId ?? "");
   };
   return {
-    looks: parts.find(({ kind }) => kind === "looks")?.now ?? looks,
+    told: { looks: parts.find(({ kind }) => kind === "looks")?.now ?? looks },
     text: ownText("now"),
     before: ownText("was"),
     line: lineNow(parts, film.turns ?? [], dialogue),
@@ -183,44 +177,44 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
 
   const renamed = (text: string) =>
     Object.keys(exchanged).reduce((rest, name) => rest.replaceAll(name, () => exchanged[name]), text);
-  const around: string[] = [];
-  /** What happens there, as it was typed between the program's own sentences. */
-  const typed = parts.map(({ kind, was, now, typed: signs }, at) => {
-    const isStranger = kind?.startsWith("teller") && ![...people, renamed(was)].includes(now);
-    if (kind && !isStranger) return "";
-    const among = kind ? undefined : typedAmong(renamed(was), now);
+  const [shown, around]: string[][] = [[], []];
+  let typed = "";
+  for (const [at, { kind, was, now, typed: signs }] of parts.entries()) {
+    if (kind === "shown") {
+      shown.push(typed + now);
+      typed = "";
+      continue;
+    }
+    const isTeller = (part?: Part) => part?.kind?.startsWith("teller") === true;
+    if (kind && (!isTeller(parts[at]) || [...people, renamed(was)].includes(now))) continue;
+    const between = kind ? undefined : typedAmong(renamed(was), now);
     // 爷爷笑着 tells how he speaks.
-    const isHow = among && parts[at - 1]?.kind?.startsWith("teller") && now.startsWith(among);
-    const isBetween = among !== undefined && !isHow;
-    const words = isBetween ? among : signs;
+    const isHow = between && isTeller(parts[at - 1]) && now.startsWith(between);
+    const isBetween = between !== undefined && !isHow;
+    const words = isBetween ? between : signs;
     const told = /[\p{L}\p{N}]/u.test(words) ? words.trim() : "";
-    if (isBetween || !hasFields(card)) return told;
-    around.push(told);
-    return "";
-  });
-
-  const shown: string[] = [];
-  let waiting = "";
-  for (const [at, { kind, now }] of parts.entries()) {
-    if (kind === "shown") shown.push(waiting + now);
-    waiting = kind === "shown" ? "" : waiting + typed[at];
+    if (isBetween || !hasFields(card)) typed += told;
+    else around.push(told);
   }
-  shown.push([shown.pop(), waiting].filter(Boolean).join(" "));
+  shown.push([shown.pop(), typed].filter(Boolean).join(" "));
   const text = shown.join(" ");
-  const beats = [...shown];
-  const composed = parts.map(({ kind, was, now }) =>
-    kind === "shown" ? beats.shift() : kind ? now : renamed(was),
-  );
   const partOf = (name: string) => parts.find(({ kind }) => kind === name);
+  let next = 0;
+  const composed = parts.map(({ kind, was, now }) =>
+    kind === "shown" ? shown[next++] : kind ? now : renamed(was),
+  );
+  const beats = shown.map((prompt, at) => ({ line: "", ...record.beats?.[at], prompt }));
   return {
-    looks: partOf("looks")?.now ?? looks,
     text: cleanText(text) === cleanText(rawPrompt) ? rawPrompt : text,
     before: rawPrompt,
     line: lineNow(parts, turns, dialogue),
-    beats: shown.length > 1 ? shown : undefined,
-    style: changedTo(partOf("style")),
-    soundscape: changedTo(partOf("soundscape")),
-    music: changedTo(partOf("music")),
+    told: {
+      looks: partOf("looks")?.now ?? looks,
+      beats: beats.length > 1 ? beats : [],
+      style: changedTo(partOf("style")) ?? record.style,
+      soundscape: changedTo(partOf("soundscape")) ?? record.soundscape,
+      music: changedTo(partOf("music")) ?? record.music,
+    },
     exchanged,
     around: structured || around.length > 0 ? around.filter(Boolean).join(" ") : undefined,
     card: composed.join(""),

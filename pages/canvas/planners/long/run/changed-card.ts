@@ -140,26 +140,19 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     rawPrompt: now.prompt,
     dialogue: card.isOwn ? card.line : card.line && now.line,
     structured: card.isOwn === true,
-    looks: card.looks,
-    beats: card.beats?.map((one, at) => ({ line: "", ...before.beats?.[at], prompt: one })) ?? [],
-    style: card.style ?? before.style,
-    soundscape: card.soundscape ?? before.soundscape,
-    music: card.music ?? before.music,
+    beats: [],
+    ...card.told,
   });
   const has = peopleTold(group, shot, people);
   // A text may speak of a photo of theirs.
   const spokenOf = peopleIn(now.prompt, left);
-  takeOffPhotos(
-    canvas,
-    group,
-    shot,
-    left.filter((name) => !spokenOf.includes(name)),
-  );
+  const gone = left.filter((name) => !spokenOf.includes(name));
+  takeOffPhotos(canvas, group, shot, gone);
   const isRecast =
     now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
   const cast = isRecast ? recast(canvas, group, shot, before.looks ?? "") : undefined;
   const was = { text: openingIn(before.prompt), people: had.people, looks: before.looks ?? "" };
-  const is = { text: openingIn(now.prompt), people: has.people, looks: card.looks };
+  const is = { text: openingIn(now.prompt), people: has.people, looks: card.told.looks ?? "" };
   tellFirstFrame(canvas, group, shot, was, is, present?.first);
   // What the program says around the pieces is no longer true where others are there.
   if (card.around !== undefined && !isRecast)
