@@ -72,9 +72,12 @@ interface Defined {
   timbre?: string;
 }
 
+/** Who comes in as 面馆老板娘 is 老板娘 from then on. */
+const isCalledAlike = (one: string, other: string) => standsAlone(one, other) || standsAlone(other, one);
+
 /** Whom of those who are told apart on a picture these words mean: 黑西装的新郎 is 新郎. One alone may be called anything. */
 export const personOn = ({ people = [] }: Partial<Titled> = {}, words = "") =>
-  people.length === 1 ? people[0] : people.find((name) => standsAlone(words, name));
+  people.length === 1 ? people[0] : people.find((name) => isCalledAlike(words, name));
 
 function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
@@ -157,7 +160,7 @@ function definedIn(prompt: string, nodes: Titled[]) {
  */
 function voicedApart(voiced: { id: string; words: string; timbre?: string }[]): Titled[] {
   const known = voiced.map(({ id, words, timbre }) => {
-    const [first] = voiced.filter((one) => one.timbre === timbre || standsAlone(words, one.words));
+    const [first] = voiced.filter((one) => one.timbre === timbre || isCalledAlike(words, one.words));
     return { id, name: first.words };
   });
   if (new Set(known.map(({ name }) => name)).size < 2) return [];
