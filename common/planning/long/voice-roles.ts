@@ -75,9 +75,12 @@ interface Defined {
 /** Who comes in as 面馆老板娘 is 老板娘 from then on. */
 const isCalledAlike = (one: string, other: string) => standsAlone(one, other) || standsAlone(other, one);
 
+/** "@图1 里的新娘" is 新娘. */
+const unplaced = (words: string) => words.replace(/^(?:里面?|中|上)的/, "");
+
 /** Whom of those who are told apart on a picture these words mean: 黑西装的新郎 is 新郎. One alone may be called anything. */
 export const personOn = ({ people = [] }: Partial<Titled> = {}, words = "") =>
-  people.length === 1 ? people[0] : people.find((name) => isCalledAlike(words, name));
+  people.length === 1 ? people[0] : people.find((name) => isCalledAlike(unplaced(words), name));
 
 function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
   return linesOf(definitions).flatMap((line) => {
@@ -90,7 +93,7 @@ function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
     const [whole, shown] = [told, cleaned].map(withoutProfessions);
     if (A_THING.test(whole) || A_THING.test(shown) || NO_PERSON.test(whole)) return [];
     const refNodeId = promptMarkers(told)[0]?.refId;
-    const alias = cleaned.split(/[（(,，；;：:]/)[0].trim();
+    const alias = cleaned.split(/[（(,，；;：:。]/)[0].trim();
     // What is left of "Character from @图2." is a full stop.
     const rawAlias = GENERIC.test(alias) || !/\p{L}/u.test(alias) ? undefined : alias;
     const voices = promptMarkers(notes.join()).map(({ refId }) => refId);
@@ -179,9 +182,7 @@ export function sharedPictures(prompts: string[]): Titled[] {
   const defined = prompts.flatMap((prompt) => {
     const { isPlain, text } = definitionsIn(prompt);
     return peopleOf(text, []).flatMap(({ speaker: { refNodeId: id, rawAlias }, timbre }) =>
-      id && rawAlias
-        ? { prompt, isPlain, id, words: rawAlias.replace(/^(?:里面?|中|上)的/, ""), timbre }
-        : [],
+      id && rawAlias ? { prompt, isPlain, id, words: unplaced(rawAlias), timbre } : [],
     );
   });
   const shared = [...new Set(defined.map(({ id }) => id))].flatMap((id) => {
