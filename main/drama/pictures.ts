@@ -86,7 +86,7 @@ function byTitle(title: string): ImageCategory | undefined {
   return CHARACTER_TITLE.test(title) ? "base_character" : undefined;
 }
 
-function classifyXijuImageCall(args: { title?: unknown; prompt?: unknown }): ImageCategory {
+export function classifyXijuImageCall(args: { title?: unknown; prompt?: unknown }): ImageCategory {
   const [title, prompt] = [trimmedText(args.title), trimmedText(args.prompt)];
   if (KEYFRAME_MARK.test(title) || /storyboard|grid/i.test(title)) return "keyframe";
   if (/^(?:场景|空镜)[_\s·：:\d]/.test(title) && !/(?:clip|shot)[\s_-]?\d/i.test(title)) return "base_scene";

@@ -380,6 +380,19 @@ test.each([false, true])(
   },
 );
 
+test("a film whose product could not be drawn is not made without it", async () => {
+  const studio = openStudio();
+  studio.canvas.refuses = "产品_1";
+  const frames = ["Clip01_KF1", "Clip01_KF2", "Clip02_KF1", "Clip02_KF2"].map((title) => ({
+    tool: "generate_image",
+    args: { title, prompt: "两人在桌边对峙", ratio: "9:16" },
+  }));
+  const steps = [{ tools: frames }];
+  studio.prompter = ({ text }) => (text.includes("磁盘已满") ? steps.pop() : undefined);
+  await studio.run(POXI);
+  expect([studio.canvas.of("image").at(-1)!.title, prompts(studio)]).toEqual(["Clip02_KF2", []]);
+});
+
 test.each(["", "继续"])(
   "pictures that arrive after a stop belong to the film, and are not bought again: %s",
   async (message) => {

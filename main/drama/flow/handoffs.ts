@@ -4,6 +4,7 @@ import type { BatchEntry, Run, RunEnd } from "../../agent/run/state";
 import { replay } from "../../agent/run/tool-step";
 import { madeAnything } from "../../agent/run/truth";
 import { issueLines } from "../guard/edit-notice";
+import { classifyXijuImageCall } from "../pictures";
 import { isStoryboardTable } from "../storyboard/table";
 import { liesBeside } from "./beside";
 import {
@@ -184,7 +185,9 @@ export async function afterBatch(production: Production, entries: BatchEntry[]):
 
   const pictures = of("generate_image");
   const hasFailed = (entry: BatchEntry) => !entry.result.ok && !isDeclined(entry);
-  if (pictures.length > 0) production.lacksPictures = !production.triesAgain && pictures.some(hasFailed);
+  const failed = pictures.filter(hasFailed);
+  if (pictures.length > 0) production.lacksPictures = !production.triesAgain && failed.length > 0;
+  guard.state.lostProduct ||= failed.some(({ args }) => classifyXijuImageCall(args) === "base_product");
   if (run.state.cancelled) return undefined;
 
   await takeGiven(production, entries);

@@ -102,7 +102,7 @@ export function restoreState(saved: Fields = {}) {
       texts("attachmentImageIds"),
       records<DramaImageRecord>("deletedPictures", "title"),
     ),
-    /** Its user has deleted a picture of the product. */
+    /** Its user has deleted a picture of the product, or it could not be drawn. */
     lostProduct: flag("lostProduct"),
     /** Those that others have replaced, by the ids of what now stands in their place. */
     replacedImages: records<{ old: DramaImageRecord; by: string }>("replacedImages", "by"),
