@@ -27,7 +27,8 @@ export const ordersInChat = ({ channelContext }: ChatOrigin, drama: unknown) =>
 export const AFTER_NEWS =
   "这条消息随后会单独处理。它取消或改变了这一步，就不要再做，用 reply 收尾；和这一步无关，就原样再调用一次";
 
-export const CHAT_LIMIT = "电脑上「定时任务 → 消息通道」里的「每条消息的积分上限」";
+export const CHAT_LIMIT_NAME = "每条消息的积分上限";
+export const CHAT_LIMIT = `电脑上「定时任务 → 消息通道」里的「${CHAT_LIMIT_NAME}」`;
 
 /** Whoever is not at the window sees no canvas: what the run has really done stands behind its reply. */
 export const withRecord = (reply: string, record = "") => (record ? `${reply}\n（${record}）` : reply);

@@ -54,6 +54,8 @@ export function checkpointOf(run: Run, override: Override = {}): Checkpoint {
     unclear: state.unclear,
     unclearWork: [...state.unclearWork],
     seen: state.seen,
+    // Unless an error is shown in place of the reply, its user has seen it.
+    kept: (override.stopReason ?? "error") === "error" ? run.kept : "",
     record: recordOf(run, override.underWay),
     nudges: stagePause ? 0 : state.nudges,
     invalid: override.invalid ?? (stagePause ? 0 : state.invalid),
@@ -101,6 +103,7 @@ export const restoreRun: RestoreRun = (run, checkpoint) => {
   state.nudges = count(checkpoint.nudges);
   state.invalid = count(checkpoint.invalid);
   run.userGoal = checkpoint.userGoal || run.userGoal;
+  run.kept = asText(checkpoint.kept);
   run.auditedTable = isRecord(checkpoint.auditedTable) ? checkpoint.auditedTable : null;
   // Who goes on with another model has chosen that one.
   if ((run.input.model ?? "") === (checkpoint.model ?? "")) {

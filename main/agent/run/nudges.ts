@@ -1,5 +1,6 @@
 import { nodesIn } from "../../../common/records/node-view";
 import type { OwnWord } from "../types";
+import { CHAT_LIMIT_NAME } from "../unattended";
 import { type Judgement, whatIsLeft } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
@@ -70,16 +71,14 @@ function recovery({ state, limit, flow }: Run): string {
 
 /** What a production, or the form of the answer, tells without a question. */
 function knownPush(run: Run, reply: string, others: number): string {
-  const { state, flow, input } = run;
+  const { flow, input } = run;
   if (flow?.stage?.()?.nextStep) return recovery(run);
   // Who was told and says it again means it.
   if (run.isTold) return "";
   if (others > 0) return leftOut(others);
-  if (!asksForWork(input.message)) return "";
-  const hasBegun = state.toolCalls.length > 0 || state.questions.length > 0;
-  if (!hasBegun && !flow?.isChange && isStaged(run)) return recovery(run);
   // Whoever asks about models gets a text about them.
-  return LEAKED_META.test(reply) && !/模型|AI/i.test(input.message) ? STAY_ON_TASK : "";
+  const isMeta = LEAKED_META.test(reply) && !/模型|AI/i.test(input.message);
+  return isMeta && asksForWork(input.message) ? STAY_ON_TASK : "";
 }
 
 const UNDER_WAY = ["queued", "generating", "parsing"];
@@ -88,25 +87,27 @@ async function beingMade({ context }: Run): Promise<string[]> {
   return nodesIn(listed).flatMap(({ status, title }) => (UNDER_WAY.includes(status) ? `「${title}」` : []));
 }
 
-/** Whether the reply may leave something undone. After a no, and while something may still come, there is a reason to stop. */
+/** Whether the reply may leave something undone. After a no, and while a call's work may still come, there is a reason to stop. */
 function isInQuestion(run: Run, reply: string, { isPromise, isClaim }: OwnWord): boolean {
   const { state, context, flow, declined, input } = run;
   const isOutside = state.toolCalls.some((call) => call.isUnclear || call.sideEffect === "external");
   if (isOutside || state.subtasks.length > 0 || run.isTooDear) return false;
   if ([...declined.values()].some(Boolean)) return false;
   const breaksOff = isPromise || asksToWait(reply) || FAKE_EXHAUSTION.test(reply);
-  const mayLack = breaksOff || missingMedia(run).length > 0;
   // With nobody there it might be bought again.
-  if (madeAnything(run, run.passedOn)) return mayLack && !context.unattended;
+  if (madeAnything(run, run.passedOn))
+    return !context.unattended && (breaksOff || missingMedia(run).length > 0);
   const isWanted = flow?.wantsChange || flow?.stage?.() !== undefined || mayWantWork(input.message);
-  return mayLack || isClaim || isWanted || run.left !== "none" || CLAIMED_DONE.test(reply);
+  return breaksOff || isClaim || isWanted || run.left !== "none" || CLAIMED_DONE.test(reply);
 }
 
 function pushFor(run: Run, reply: string, left: Judgement["left"] | "prompt"): string {
-  const { flow, settings, context } = run;
+  const { flow, settings, context, state } = run;
   const blocked = flow?.stage?.()?.blocked;
   if (blocked) return `${blocked} 请只输出一个 JSON 对象推进当前阶段。`;
-  if (FAKE_EXHAUSTION.test(reply)) return recovery(run);
+  const hasBegun = state.toolCalls.length > 0 || state.questions.length > 0;
+  const skipsStages = !hasBegun && !flow?.isChange && isStaged(run);
+  if (skipsStages || FAKE_EXHAUSTION.test(reply)) return recovery(run);
   if (left === "prompt") return MISSING.prompt;
   // With nobody there no tool is named that leads to a price, nor one of which the message does not speak.
   const [first, ...more] = context.unattended ? [] : missingMedia(run);
@@ -117,6 +118,8 @@ function pushFor(run: Run, reply: string, left: Judgement["left"] | "prompt"): s
 /** What goes back to the model in place of its reply; empty when that stands. */
 export async function correction(run: Run, reply: string, others: number, own: OwnWord): Promise<string> {
   const { state, limit, context, input } = run;
+  // What is too dear for a message is the user's to decide.
+  if (input.channelContext && !own.isPromise && reply.includes(CHAT_LIMIT_NAME)) return "";
   // A push needs a step in which it can be followed.
   const mayPush = state.nudges < MOST_NUDGES && state.steps < limit.maxSteps;
   const known = mayPush && knownPush(run, reply, others);
@@ -124,9 +127,7 @@ export async function correction(run: Run, reply: string, others: number, own: O
   const mayGoBack = mayPush && !run.isTold;
   // What a task has come to is told by its last reply.
   if ((!mayGoBack && !context.unattended) || !isInQuestion(run, reply, own)) return "";
-  const coming = await beingMade(run);
-  if (coming.length > 0 && !own.isPromise && !own.isClaim) return "";
-  const judged = await whatIsLeft(run, reply, deedsOf(run, coming));
+  const judged = await whatIsLeft(run, reply, deedsOf(run, await beingMade(run)));
   // Unread, only the model's own word counts.
   const { left, text } = judged ?? { left: own.isPromise ? "work" : "none", text: true };
   run.left = left;

@@ -449,6 +449,7 @@ describe("a reply", () => {
 
   const CALL = "现在就调用工具做";
   const [PICTURE, FILM] = ["generate_image 一次都没成功执行", "generate_video 一次都没成功执行"];
+  const STAGED = { skillPrompt: "先用 read_skill_file 读 references/brief.md" };
   const EXPORT = "选中视频节点，点「下载」，再发到手机。";
   const PROMPT = "雨夜的旧巷，石板路反着灯光，撑伞的女子走远，胶片颗粒。";
   test.each<[string, object | string, object, string, Partial<AgentRunInput>?]>([
@@ -467,6 +468,8 @@ describe("a reply", () => {
     ["给我讲讲怎么写提示词", PROMPT, lacks("none", true), ""],
     ["帮我写段大模型的科普", "它的底层是由海量文字训练的大模型。", lacks("none"), ""],
     ["视频怎么导出到手机", EXPORT, lacks("none", true), ""],
+    ["视频生成好了吗", "好了，在画布右边。", lacks("none"), "", STAGED],
+    ["帮我拆解这条片子", "好的，先看开头。", lacks("work"), "剩余 15 步可用", STAGED],
     ["有新照片就做视频，没有就算了", "没有新照片。", lacks("none"), ""],
     ["把招牌抠出来", "图太小，抠不了。", lacks("told"), ""],
     // Unread, only the model's own word counts.
@@ -490,12 +493,15 @@ describe("a reply", () => {
   const POLITE = { reply: "不客气，都给你留着！", changed: "" };
   const WAIT = { reply: "还在生成，请稍等。" };
   const MORE = { reply: "第一张好了，接着做第二张。", done: false };
+  const DEAR = { reply: "大约 90 点，超过了「每条消息的积分上限」。" };
+  const step = { nextStep: "先读 Stage 3 规范。" };
   type More = Parameters<typeof play>[3];
   test.each<[string, string, Script, Partial<AgentRunInput>?, More?]>([
     ["was only thanked for", "谢谢，辛苦了", [POLITE]],
     ["follows its user's no", "帮我用产品图做三张封面", [draw, MORE], no],
     ["tells of a picture that is late", "帮我画一只猫", [draw, WAIT], {}, { result: late }],
-    ["tells of what is being made", "继续", [WAIT], {}, { status: "generating" }],
+    ["only speaks of a film", "视频最长能做多长", [{ reply: "15 秒。", changed: "" }]],
+    ["tells a phone that its film is too dear", "拍条短剧", [DEAR], PHONE, { flow: { stage: () => step } }],
     ["has set it for later", "每天给我一张海报", [call("schedule_create"), WAIT]],
     ["tells a phone of what was made", "帮我用产品图做三张封面", [draw, MORE], PHONE],
     ["tells of what was made", "画一张海报", [draw, { reply: "画好了！", changed: "海报" }]],
@@ -507,6 +513,11 @@ describe("a reply", () => {
       [],
       script.length,
     ]);
+  });
+
+  test("is judged, too, while something else is being made", async () => {
+    const script = ["好的，这就画！", lacks("picture"), draw, POLITE];
+    expect((await play("再画一张封面", script, {}, { status: "generating" })).bought).toBe(1);
   });
 
   test("is judged as a whole, beside the message and what was really done", async () => {
@@ -563,6 +574,22 @@ describe("a reply", () => {
     expect(reply).toBe(shown);
   });
 
+  test("that went back is there when its run broke off and goes on", async () => {
+    const { run, runStore } = startAgent({
+      tools: [paidTool(async () => done(), { name: "generate_image" })],
+    });
+    const message = "写段文案，再生成一张海报";
+    const broken = await run([NEXT, wanted, draw, ...Array(5).fill(new Error("断线"))], { message });
+    expect(broken.stopReason).toBe("error");
+    const { reply } = await run([DRAWN], { message, resume: runStore.load("run-1") });
+    expect(reply).toBe(`${NOTE}\n\n${DRAWN.reply}`);
+  });
+
+  test("that asks back in a chat was not in vain", async () =>
+    expect(await play("帮我做张海报", ["什么主题的？", lacks("told")], PHONE)).toMatchObject({
+      inVain: false,
+    }));
+
   const STUBBORN = { reply: "画好了！" };
   test.each<[string, string, Script, boolean]>([
     ["画一张今天的日签", "only talks", [STUBBORN, lacks("picture"), STUBBORN, lacks("picture")], true],
@@ -582,7 +609,6 @@ describe("a reply", () => {
   });
 
   const CHANGED = { reply: "第二句台词已经改成「我不走」啦！" };
-  const step = { nextStep: "先读 Stage 3 规范。" };
   const ITSELF = { reply: `你看到的是我的推理过程。${PROMPT}` };
   test.each<[string, Partial<RunFlow>, Script, string, number]>([
     ["where it speaks of its model", {}, [ITSELF, ITSELF], "不要谈论模型自身", 0],

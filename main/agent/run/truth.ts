@@ -54,10 +54,10 @@ export async function wasInVain(run: Run): Promise<boolean> {
   const others = [...waiting].filter((kind) => kind !== "video" || !lacksFilm);
   if (waiting.size > 0)
     return others.length > 0 && wantsMedia(run, others.map((kind) => WAITING[kind]).join("、"));
+  // Who asks back in a chat is answered there; a task has no other turn.
+  const isLeft = run.left !== "none" && !(run.left === "told" && run.input.channelContext);
   const hasWork =
-    refused.length > 0 ||
-    state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") ||
-    run.left !== "none";
+    refused.length > 0 || state.toolCalls.some(({ sideEffect }) => sideEffect !== "none") || isLeft;
   return hasWork && !madeAnything(run);
 }
 

@@ -30,8 +30,10 @@ const ACTION_REQUEST = words(
 );
 
 export const asksForWork = (message: string) => ACTION_REQUEST.test(message);
-/** A wrong guess costs a short question. */
-export const mayWantWork = (message: string) => asksForWork(message) || /来一|改|换|删|画布/.test(message);
+/** A wrong guess costs a short question. Who orders a film names it last: 做条视频, but 视频能做多长. */
+export const mayWantWork = (message: string) =>
+  asksForWork(message) ||
+  /来[一两三]|画[两三]|改|换|删|画布|(?:[来做画拍剪出变]|设计|制作).*(?:视频|片|短剧|图|海报)/.test(message);
 
 /** A word that says that work was done. */
 export const CLAIMED_DONE =
