@@ -140,14 +140,34 @@ test.each([
     });
 });
 
+test("whoever takes the place of somebody whose name has a sign in common leaves nothing of either name", () => {
+  const rowOf = (name: string) => ({
+    looks: `${name}：白发。`,
+    text: `${name}推开木门`,
+    line: `${name}：下雨了。`,
+  });
+  const { looks, text, line } = rowOf("裴老师");
+  const last = firstOf(text, line, looks);
+  const record = { looks, rawPrompt: text, dialogue: line, written: last };
+  const people = ["裴老师", "孟师傅"];
+  const now = read(last.replaceAll("裴老师", "孟师傅"), record, { turns: turnsOf(line, people), people });
+  expect(now).toMatchObject({ ...rowOf("孟师傅"), exchanged: { 裴老师: "孟师傅" } });
+});
+
 test("a segment that is written anew in fields has each of its words once, and loses none", () => {
   const prompt = `integrated_multimodal_description: 电影感画面。 [Shot 1] 阿梅翻着旧书，暖光落在书页上。
 
 overall_soundscape: 雨声
 
 non_diegetic_music: N/A`;
-  for (const last of [written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)]) {
-    const now = read(prompt, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+  const own = `${PLANNED.looks}[Shot 1] 老周推开木门，说：「外面下雨了。」`;
+  const lasts = [
+    { written },
+    { written: firstOf(PLANNED.rawPrompt, PLANNED.dialogue) },
+    { written: own, rawPrompt: own, structured: true },
+  ];
+  for (const last of lasts) {
+    const now = read(prompt, { ...PLANNED, ...last }, { turns, people: ["老周", "阿梅"] });
     expect(now).toMatchObject({ text: prompt, looks: PLANNED.looks, isOwn: true });
   }
 });

@@ -119,7 +119,7 @@ function typedAmong(own: string, text: string): string | undefined {
 function exchangedOn(card: string, written: string, people: string[]): Record<string, string> {
   const gone = people.filter((name) => written.includes(name) && !card.includes(name));
   const others = gone.flatMap((text) => {
-    const [, { now }] = partsOf(written, card, [{ kind: "name", text, isName: true }]);
+    const [, { now }] = partsOf(written, card, [{ kind: "name", text, isName: true }], people);
     return now ? [[text, now]] : [];
   });
   return Object.fromEntries(others);
@@ -162,8 +162,9 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
   const exchanged = exchangedOn(card, written, people);
   const isOwn = staysAsWritten || !record.written || (structured && isLaidOut(rawPrompt));
   const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : piecesOfRow(written, record, turns);
-  const parts = partsOf(written, card, isChangedText(written, card) ? pieces : []);
-  if (isOwn && (staysAsWritten || isLaidOut(card)))
+  const parts = partsOf(written, card, isChangedText(written, card) ? pieces : [], people);
+  const isSameForm = hasFields(card) === hasFields(written);
+  if (isOwn && (staysAsWritten || (isSameForm && isLaidOut(card))))
     return { ...rowAmongOwn(parts, card, record, film), exchanged };
   // What the program had said around the pieces does not stand there any more.
   const isLost = ({ was, now }: Part) => longestKept(was.trim(), now).length * 2 < was.trim().length;
@@ -172,8 +173,7 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
   const isGone = hasFields(card) ? sizeOf(own.filter(isLost)) * 2 > sizeOf(own) : own.some(isLost);
   // An older version has not always noted what happens as it stands there.
   const isKnown = !rawPrompt || parts.some(({ kind }) => kind === "shown");
-  if (isOwn || isGone || !isKnown || hasFields(card) !== hasFields(written))
-    return { ...rowAnew(card, record, turns), exchanged };
+  if (isOwn || isGone || !isKnown || !isSameForm) return { ...rowAnew(card, record, turns), exchanged };
 
   const renamed = (text: string) =>
     Object.keys(exchanged).reduce((rest, name) => rest.replaceAll(name, () => exchanged[name]), text);

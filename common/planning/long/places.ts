@@ -106,7 +106,7 @@ export interface Part {
  * their order, or not at all. What was typed between two that touch begins the second: 白发。 and 推开门, changed to
  * 红发。慢慢推开门, are 红发。 and 慢慢推开门.
  */
-export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[] {
+export function partsOf(written: string, prompt: string, pieces: Piece[], names: string[] = []): Part[] {
   let end = 0;
   const found: (Omit<Piece, "text" | "opening"> & { from: number; to: number })[] = [];
   for (const { text, opening = "", ...piece } of pieces) {
@@ -117,10 +117,13 @@ export function partsOf(written: string, prompt: string, pieces: Piece[]): Part[
   }
   const whole = found.filter(({ isName }) => !isName).map(({ from, to }) => written.slice(from, to));
   whole.sort((a, b) => b.length - a.length);
-  // The ids of two marks have much in common, but nothing of the one is left in the other.
+  // The ids of two marks have much in common, as 孟师傅 has with 裴老师, but nothing of the one is left in the other.
   const marks = [...new Set(promptMarkers(written + prompt).map(({ refId }) => refId))];
-  const signOf = (refId: string) => String.fromCharCode(0xe000 + marks.indexOf(refId));
-  const apart = (text: string) => replaceMarkers(text, (refId, mark) => signOf(refId).repeat(mark.length));
+  const known = names.toSorted((a, b) => b.length - a.length);
+  const signsOf = (one: string, { length }: string) =>
+    String.fromCharCode(0xe000 + [...marks, ...known].indexOf(one)).repeat(length);
+  const apart = (text: string) =>
+    known.reduce((rest, name) => rest.replaceAll(name, signsOf(name, name)), replaceMarkers(text, signsOf));
   const places = placesOf(apart(written), apart(prompt), whole.map(apart));
   const isKept = (place = 0) => place >= 0;
   /** Where a border is now: behind the sign before it, or else before the next; where that is gone, at the other. */
