@@ -75,7 +75,7 @@ function knownPush(run: Run, reply: string, others: number): string {
   if (flow?.stage?.()?.nextStep) return recovery(run);
   // Who was told and says it again means it.
   if (run.isTold) return "";
-  if (others > 0) return leftOut(others);
+  if (others > 0) return leftOut(others) + IS_UNSEEN;
   // Whoever asks about models gets a text about them.
   const isMeta = LEAKED_META.test(reply) && !/模型|AI/i.test(input.message);
   return isMeta && asksForWork(input.message) ? STAY_ON_TASK : "";

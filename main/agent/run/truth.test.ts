@@ -520,6 +520,11 @@ describe("a reply", () => {
     expect((await play("再画一张封面", script, {}, { status: "generating" })).bought).toBe(1);
   });
 
+  test("beside a call, which is sent again, is to be written again, too", async () => {
+    const both = [{ reply: "旧书换新茶。" }, draw].map((one) => JSON.stringify(one)).join("\n");
+    expect((await play("写句文案再画张图", [both, POLITE])).push).toContain("用户没有看到上面的回答");
+  });
+
   test("is judged as a whole, beside the message and what was really done", async () => {
     const reply = `${"镜头缓缓推进。".repeat(300)}最后一句。`;
     const history = [{ role: "assistant", content: "要我把分镜写完吗？" }];
