@@ -87,6 +87,24 @@ test("who has drawn the first frame anew hears nothing of it", async () => {
   expect(submitVideo.mock.calls[0]![0].refImages).toContain("kelvo-media://media/bus.png");
 });
 
+test.each([
+  ["保温杯.png", "最后她拿出保温杯喝一口", ""],
+  // Nobody knows when it is seen.
+  ["IMG_3.jpg", "最后她喝一口水", "那里没有「IMG_3.jpg」"],
+])(
+  "of a thing on %s that only comes in later, a clip's first frame is not old: %s",
+  async (title, words, told) => {
+    const { canvas, call, clip } = await agentOnFilm();
+    const { id, prompt = "" } = clip();
+    const photo = canvas.addNode("image", { title, src: "thing.png", status: "ready" })!;
+    canvas.state.edges.push({ id: "thing", from: photo.id, to: id });
+    await call("canvas_update_node", { id, prompt: prompt.replace("画面1", `画面1，${words}`) });
+    const error = await call("submit_video_node", { node_id: id });
+    expect(error).toContain(told);
+    expect(error === "").toBe(told === "");
+  },
+);
+
 test("words for the picture of a clip that has several shots are filmed with its line", async () => {
   const beats = ["林夏骑车", "她停下"].map((prompt) => ({ seconds: 5, prompt, line: "" }));
   const { call, clip, submitVideo } = await agentOnFilm(

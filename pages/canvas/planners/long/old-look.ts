@@ -1,10 +1,13 @@
 import { shownNow } from "../../../../common/models/references";
+import { titlesOf } from "../../../../common/planning/long/segment-pictures";
+import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
 import { isMadeFrom } from "../../generation/made-from";
 import { isShotReady } from "../shot-runs";
-import { type LongNode, longfilmAnchorNode, type longformFrameRows } from "./group";
+import { type LongNode, longfilmAnchorNode, type longformFrameRows, shotOf } from "./group";
 import { showsOther } from "./run/first-frame";
+import { ownText } from "./run/recast";
 
 /* Whether a picture or a clip still shows somebody as they were. */
 
@@ -22,14 +25,24 @@ export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: Canva
     return src && madeFrom && !madeFrom.includes(src);
   });
 
-/** "「IMG_1.jpg」": the photos that its shot has shared with a first frame since that was drawn. */
-export const photosSince = ({ state, nodeById }: Canvas, frame: CanvasNode): string =>
-  state.edges
+/**
+ * "「IMG_1.jpg」": the photos that its shot has shared with a first frame since that was drawn. What the shot's words speak of,
+ * and those of the frame don't, only comes later.
+ */
+export function photosSince(canvas: Canvas, frame: CanvasNode): string {
+  const shot = shotOf(canvas, frame);
+  const comesLater = ({ id, title, src = "" }: CanvasNode) => {
+    const names = [promptMarker(id), ...titlesOf({ id, title, src })];
+    const isToldIn = (text = "") => names.some((one) => text.includes(one));
+    return shot && isToldIn(ownText(shot.longform)) && !isToldIn(frame.prompt);
+  };
+  return canvas.state.edges
     .filter(({ to, hidden }) => hidden && to === frame.id && frame.madeFrom)
-    .flatMap(({ from }) => nodeById(from) ?? [])
-    .filter((photo) => !isMadeFrom(frame, photo))
+    .flatMap(({ from }) => canvas.nodeById(from) ?? [])
+    .filter((photo) => !isMadeFrom(frame, photo) && !comesLater(photo))
     .map(({ title }) => `「${title}」`)
     .join("");
+}
 
 /** Tells of a clip and its first frame whether one of them shows somebody as they were. */
 export function showsOldLook(canvas: Canvas, group: LongNode) {
