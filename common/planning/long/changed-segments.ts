@@ -133,14 +133,11 @@ export function presentIn(answer: string, changed: Changed[], names: string[]): 
     const { now } = one;
     const told = segments.find(({ segment }) => Number(/\d+/.exec(asText(segment))) === at + 1);
     if (told?.seen === undefined) return undefined;
-    const first =
-      typeof told.first === "string"
-        ? told.first
-            .trim()
-            .replace(/[（(]?东西(\d+)[）)]?/g, (_, thing) => promptMarker(things[thing - 1] ?? ""))
-        : undefined;
+    const photoOf = (words: string, thing: number) =>
+      things[thing - 1] ? promptMarker(things[thing - 1]) : words;
+    const first = typeof told.first === "string" ? told.first.trim() : undefined;
     const shown = {
-      first,
+      first: first?.replace(/[（(]?东西(\d+)[）)]?/g, photoOf),
       things: things.filter((_, thing) => namesIn(told.things).includes(`东西${thing + 1}`)),
     };
     if (names.length === 0) return { seen: [], says: [], renamed: {}, ...shown };

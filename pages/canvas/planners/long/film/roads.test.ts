@@ -472,6 +472,7 @@ const hasKite = ({ refImages }: { refImages: string[] }) => Number(refImages.joi
 const [HIDDEN, SHOWN] = [["图1"], []];
 test.each([
   ["kept back until the end", [HIDDEN, HIDDEN, SHOWN], "", [0, 0, 1]],
+  ["kept back by an older version", [HIDDEN, HIDDEN, SHOWN], "older", [0, 0, 1]],
   ["named before", [HIDDEN, HIDDEN, SHOWN], "阿宁剪下竹风筝的线头", [0, 1, 1]],
   ["named by the end of its title", [HIDDEN, HIDDEN, SHOWN], "阿宁拿起风筝看了看", [0, 1, 1]],
   ["typed into a clip", [HIDDEN, HIDDEN, SHOWN], "clip", [0, 1, 1]],
@@ -494,6 +495,11 @@ test.each([
   }
   if (change === "wire") canvas.connectNodes(photo.id, frame!.id);
   const copy = video.references.find(({ of }) => of === photo.id);
+  if (change === "older") {
+    for (const { prompt, references = [] } of canvas.state.nodes)
+      for (const one of references) if (one.notWith) Object.assign(one, { notWith: prompt });
+    canvas.hooks.opening.run(canvas.state.nodes);
+  }
   if (change === "copy") attachReferenceEdges(canvas, video, [copy?.id]);
   const own = { src: "kelvo-media://media/own.png", status: "ready", imported: true } as const;
   if (change === "own") canvas.putMedium(frame!, own);
