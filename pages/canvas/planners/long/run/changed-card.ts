@@ -150,19 +150,24 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   takeOffPhotos(canvas, group, shot, gone);
   const isRecast =
     now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
+  const { looks = "" } = card.told;
+  // What the program says around the pieces stays as its user has left it, until somebody of whom that tells has gone.
+  const isLeftAsIs = card.around !== undefined && left.length === 0;
+  const isOwn = card.isOwn || (isLeftAsIs && isRecast);
+  if (isOwn && !card.isOwn)
+    Object.assign(record, { rawPrompt: shot.prompt?.replace(looks, ""), structured: true });
   const cast = isRecast ? recast(canvas, group, shot, before.looks ?? "") : undefined;
   const was = { text: openingIn(before.prompt), people: had.people, looks: before.looks ?? "" };
-  const is = { text: openingIn(now.prompt), people: has.people, looks: card.told.looks ?? "" };
+  const is = { text: openingIn(now.prompt), people: has.people, looks };
   tellFirstFrame(canvas, group, shot, was, is, present?.first);
-  // What the program says around the pieces is no longer true where others are there.
-  if (card.around !== undefined && !isRecast)
+  if (isLeftAsIs && !isRecast)
     Object.assign(record, {
       rawPrompt: card.text,
       structured: true,
       written: card.card,
       readAs: shot.prompt,
     });
-  else if (cast && card.isOwn)
+  else if (cast && isOwn)
     writePrompt(shot, withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries));
   else {
     const composed = card.card.replace(card.text || now.prompt, () => now.prompt);
