@@ -154,6 +154,21 @@ test("whoever takes the place of somebody whose name has a sign in common leaves
   expect(now).toMatchObject({ ...rowOf("孟师傅"), exchanged: { 裴老师: "孟师傅" } });
 });
 
+test("two people who are exchanged in all of an ordered card are told anew, and not with each other's picture and voice", () => {
+  const names = ["老周", "阿梅"];
+  const audios = names.map((name) => ({ id: name, speaker: name }));
+  const images = names.map((name) => ({ id: name, role: "character", name }));
+  const last = compileLongfilmH3Prompt({
+    shot: { ...PLANNED, line: PLANNED.dialogue },
+    turns,
+    refs: { images, audios },
+  });
+  const swapped = (text: string) => text.replace(/老周|阿梅/g, (name) => names[1 - names.indexOf(name)]);
+  const card = swapped(last.replace(/(?<=@<ref:)[^>]+/g, (id) => swapped(id)));
+  const now = read(card, { ...PLANNED, written: last }, { turns, people: names });
+  expect(now).toMatchObject({ text: "阿梅推开木门", line: swapped(PLANNED.dialogue), around: undefined });
+});
+
 test("a segment that is written anew in fields has each of its words once, and loses none", () => {
   const prompt = `integrated_multimodal_description: 电影感画面。 [Shot 1] 阿梅翻着旧书，暖光落在书页上。
 

@@ -103,15 +103,17 @@ function lineNow(parts: Part[], turns: Turn[], line: string): string {
 
 /**
  * What was typed between the program's own sentences, which are looked for one after the other; nothing where one of them was
- * changed itself, or a picture was defined.
+ * changed itself, or a picture was defined. Whichever of the `names` stands there, it is still the program's own.
  */
-function typedAmong(own: string, text: string): string | undefined {
+function typedAmong(own: string, text: string, names: string[]): string | undefined {
+  const anybody = `(?:${names.map(escapeRegExp).join("|") || "(?!)"})`;
   let [typed, rest] = ["", text];
   for (const line of own.match(/[^。\n]+。?/g) ?? []) {
-    const at = rest.indexOf(line.trim());
-    if (at < 0) return undefined;
-    typed += rest.slice(0, at);
-    rest = rest.slice(at + line.trim().length);
+    const told = line.trim().split(new RegExp(anybody)).map(escapeRegExp).join(anybody);
+    const found = new RegExp(told).exec(rest);
+    if (!found) return undefined;
+    typed += rest.slice(0, found.index);
+    rest = rest.slice(found.index + found[0].length);
   }
   return /<(?:Subject|Audio) \d+>/.test(typed + rest) ? undefined : typed + rest;
 }
@@ -187,7 +189,7 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
     }
     const isTeller = (part?: Part) => part?.kind?.startsWith("teller") === true;
     if (kind && (!isTeller(parts[at]) || [...people, renamed(was)].includes(now))) continue;
-    const between = kind ? undefined : typedAmong(renamed(was), now);
+    const between = kind ? undefined : typedAmong(renamed(was), now, people);
     // 爷爷笑着 tells how he speaks.
     const isHow = between && isTeller(parts[at - 1]) && now.startsWith(between);
     const isBetween = between !== undefined && !isHow;
