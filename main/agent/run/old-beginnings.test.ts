@@ -91,6 +91,7 @@ test.each([
   ["保温杯.png", "最后她拿出保温杯喝一口", ""],
   // Nobody knows when it is seen.
   ["IMG_3.jpg", "最后她喝一口水", "那里没有「IMG_3.jpg」"],
+  ["3.jpg", "最后她喝了 30 口水", "那里没有「3.jpg」"],
 ])(
   "of a thing on %s that only comes in later, a clip's first frame is not old: %s",
   async (title, words, told) => {

@@ -1,4 +1,5 @@
 import { shownNow } from "../../../../common/models/references";
+import { findNames } from "../../../../common/names-in-text";
 import { titlesOf } from "../../../../common/planning/long/segment-pictures";
 import { promptMarker } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
@@ -33,7 +34,7 @@ export function photosSince(canvas: Canvas, frame: CanvasNode): string {
   const shot = shotOf(canvas, frame);
   const comesLater = ({ id, title, src = "" }: CanvasNode) => {
     const names = [promptMarker(id), ...titlesOf({ id, title, src })];
-    const isToldIn = (text = "") => names.some((one) => text.includes(one));
+    const isToldIn = (text = "") => findNames(text, names).length > 0;
     return shot && isToldIn(ownText(shot.longform)) && !isToldIn(frame.prompt);
   };
   return canvas.state.edges
