@@ -80,9 +80,12 @@ export function installGraphTool(canvas: Canvas) {
       select(nodes);
       const before = canvas.takeSnapshot().nodes;
       canvas.duplicateSelected();
-      // On each other, nobody could tell the cards of two groups apart.
-      if (nodes.some(canvas.isGroup)) layFree(before, before);
       const createdIds = [...state.selected];
+      if (nodes.some(canvas.isGroup)) {
+        // On each other, nobody could tell the cards of two groups apart.
+        layFree(before, before);
+        if (nodes.some(canvas.isInView)) canvas.followResult(createdIds[0]);
+      }
       return { ok: true, node_id: createdIds[0], data: { createdIds } };
     },
 

@@ -58,9 +58,9 @@ const ORDER = [
 
 type Table = Required<Pick<CanvasNode, "columns" | "rows">>;
 
-/** What can be made without a hand on the canvas. */
 /** Nothing that its user sees would change. */
 const WITHOUT_PROMPT = ["table", "group", "subject", "link"];
+/** What can be made without a hand on the canvas. */
 const isMedia = (type: string) => type === "image" || type === "video" || type === "audio";
 /** Splits an order, which is the user's to take back, from the news of its run. */
 function splitOrder(fields: Partial<CanvasNode>) {

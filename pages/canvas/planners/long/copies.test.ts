@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { withOwnReferences } from "../../../../common/models/prompt-text";
 import type { Fields } from "../../../../common/values";
 import { installContextMenu } from "../../commands/context-menu";
@@ -90,8 +90,12 @@ test.each([
     await run();
     const call = (tool: string, args: Fields) =>
       canvas.nodeById((canvas.applyTool(tool, args) as ToolResult).node_id);
+    vi.spyOn(canvas.element("canvasViewport"), "getBoundingClientRect").mockReturnValue(
+      new DOMRect(0, 0, 600, 300),
+    );
+    expect(canvas.isInView(group)).toBe(true);
     const copy = call("canvas_graph_op", { action: "duplicate", node_id: group.id }) as LongNode;
-    expect(overlaps(copy, group)).toBe(false);
+    expect([overlaps(copy, group), canvas.isInView(copy)]).toEqual([false, true]);
     const films = [group, copy];
     const film = films[["the first film", "the copy"].indexOf(changed)];
     for (const { id, prompt = "" } of film ? longformShots(canvas, film) : [])
