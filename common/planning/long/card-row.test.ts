@@ -6,7 +6,7 @@ import { longfilmShotPrompt } from "./shot-prompts";
 
 const read = (...on: Parameters<typeof rowOnCard>) => {
   const { told, ...row } = rowOnCard(...on);
-  return { ...told, ...row };
+  return { looks: on[1].looks, ...told, ...row };
 };
 const shot = { index: 0, start: 0, end: 10, span: 10, seconds: 10 };
 
@@ -101,6 +101,23 @@ test.each([
     { line: "老周：外面下雨了。\n隔壁的大爷：快进来。" },
   ],
   ["no second line", [[/阿梅清晰.*?。」。/, ""]], { around: "", line: "老周：外面下雨了。" }],
+  [
+    "another opening and no first line",
+    [
+      ["老周推", "深夜，老周推"],
+      [/ 老周清晰.*?。」。/, " "],
+    ],
+    { around: "", text: "深夜，老周推开木门", line: "阿梅：快进来。" },
+  ],
+  [
+    "another action, and how the first line is said",
+    [
+      ["推开木门", "坐下"],
+      ["清晰自然地说", "压低声音说"],
+    ],
+    { around: "", text: "老周坐下 老周压低声音" },
+  ],
+  ["fewer line ends", [[/\n\n/g, "\n"]], {}],
 ] as [string, [string | RegExp, string][], object][])(
   "on an ordered segment's card in which the user has put %s",
   (_, changes, expected) => {

@@ -4,12 +4,12 @@ import { promptMarker, stripPromptMarkers } from "../../prompts/prompt-tokens";
 import { hasField, isLaidOut, SHOT_MARK } from "../../prompts/structured-prompt";
 import { calledName, type Turn } from "../../prompts/turns";
 import { cleanText, sum, trimmedText } from "../../values";
-import { isChangedText, longestKept, type Part, type Piece, partsOf } from "./places";
+import { typedBetween } from "./changed-text";
 import type { LongVideoShotRecord } from "./records";
 import { CUES } from "./segment-prompt";
 import { withoutDefinedLead } from "./segment-texts";
 import { withBinding, withoutDirectives } from "./shot-prompts";
-import { describedIn, linesOf, quotedLines } from "./shot-reading";
+import { describedIn, quotedLines } from "./shot-reading";
 
 /*
  * A segment's card is composed from its row, so what stands between the program's own sentences now is the row. Where these
@@ -17,7 +17,7 @@ import { describedIn, linesOf, quotedLines } from "./shot-reading";
  */
 
 export interface CardRow {
-  /** How those look who are there, and what happens in each inner shot; what the film says of the rest, if that was changed. */
+  /** What happens in each inner shot, and whatever was changed of the rest. */
   told: Pick<LongVideoShotRecord, "looks" | "beats" | "style" | "soundscape" | "music">;
   /** What happens. Of a text that its user has laid out, all but what the program tells there of people and pictures. */
   text: string;
@@ -35,8 +35,6 @@ export interface CardRow {
   card: string;
 }
 
-type Row = Omit<CardRow, "exchanged">;
-
 interface Film {
   /** The segment's line as it was written. */
   turns?: Turn[];
@@ -48,190 +46,253 @@ interface Film {
   staysAsWritten?: boolean;
 }
 
+/** A piece of the row, or one of the program's own sentences, which are of no kind. */
+interface Part {
+  kind?: string;
+  /** Where it stood. */
+  at: number;
+  was: string;
+  /** What stands there now; nothing for a sentence that was changed. */
+  now: string;
+}
+
 const hasFields = (text: string) =>
   hasField(text, "detailed_description", "integrated_multimodal_description");
 const STYLE = /(?<=_description: ).+?(?=\s*\[Shot 1\])/s;
 const SOUNDSCAPE = /(?<=overall_soundscape: ).+/;
+/** Up to the end of a sentence; the point of 0.5 秒 is none. */
+const TO_END = String.raw`(?:[^。\n.“「]|\.(?! ))*[。.“「]?`;
+/** The end of a line belongs to what follows it. */
+const SENTENCE = new RegExp(`(?:」。)?[^\\s。]${TO_END}`, "g");
 
-/** What the planner has taken from the row, in its order. A compile has put it into fields. */
-function piecesOfRow(written: string, record: LongVideoShotRecord, turns: Turn[]): Piece[] {
+/** A card as it was written: what the planner has taken from the row, in its order, and the program's own sentences. */
+function partsOf(written: string, record: LongVideoShotRecord, turns: Turn[]): Part[] {
   const { looks, rawPrompt, beats = [], cuts = [], music = "N/A" } = record;
   const isCompiled = hasFields(written);
   const asTold = isCompiled ? cleanText : trimmedText;
-  const ofFilm = (pattern: RegExp) => (isCompiled && pattern.exec(written)?.[0]) || "";
-  const shown =
-    beats.length > 1 && cuts.length === beats.length - 1 ? beats.map(({ prompt }) => prompt) : [rawPrompt];
-  return [
-    { kind: "style", text: ofFilm(STYLE), opening: "_description: " },
-    { kind: "looks", text: asTold(looks), isName: true },
-    ...shown.map((text) => ({ kind: "shown", text: asTold(text) })),
-    ...turns.flatMap(({ speaker = isCompiled ? "人物" : "", text }, at) => [
-      { kind: `teller ${at}`, text: calledName(speaker), isName: true },
-      { kind: `said ${at}`, text: asTold(text), opening: isCompiled ? "「" : "" },
-    ]),
-    { kind: "soundscape", text: ofFilm(SOUNDSCAPE), opening: "overall_soundscape: " },
-    // What is typed behind it ends the whole text.
-    { kind: "music", text: music, opening: "non_diegetic_music: ", isName: true },
-  ];
-}
-
-/** What the planner has put into a text that its user has laid out, and what is said there. */
-function piecesAmongOwn(written: string, { looks = "" }: LongVideoShotRecord, leadId: string): Piece[] {
-  const [lead = ""] = new RegExp(`${escapeRegExp(promptMarker(leadId))} 是[^。]+。`).exec(written) ?? [];
-  return [
-    { kind: "lead", text: lead },
-    { kind: "looks", text: looks, isName: true },
-    ...quotedLines(written).map((text) => ({ kind: "quote", text })),
-  ];
-}
-
-const isOther = ({ was, now }: Part) => was !== now;
-const changedTo = (part?: Part) => (part && isOther(part) ? part.now : undefined);
-
-function lineNow(parts: Part[], turns: Turn[], line: string): string {
-  const spoken = parts.filter(({ kind = "" }) => /^(?:teller|said|quote)/.test(kind));
-  if (!spoken.some(isOther)) return line;
-  const partOf = (kind: string) => parts.find((part) => part.kind === kind);
-  const quotes = spoken.filter(({ kind }) => kind === "quote");
-  const said = turns.flatMap(({ lead, text }, at) => {
-    const [teller, own] = [changedTo(partOf(`teller ${at}`)), partOf(`said ${at}`)?.now];
-    const words = own ?? quotes.reduce((told, { was, now }) => told.replace(was, () => now), text);
-    return words.trim() ? (teller ? `${teller}：` : lead) + words : [];
-  });
-  return said.join("\n");
-}
-
-/**
- * What was typed between the program's own sentences, which are looked for one after the other; nothing where one of them was
- * changed itself, or a picture was defined. Whichever of the `names` stands there, it is still the program's own.
- */
-function typedAmong(own: string, text: string, names: string[]): string | undefined {
-  const anybody = `(?:${names.map(escapeRegExp).join("|") || "(?!)"})`;
-  let [typed, rest] = ["", text];
-  for (const line of own.match(/[^。\n]+。?/g) ?? []) {
-    const told = line.trim().split(new RegExp(anybody)).map(escapeRegExp).join(anybody);
-    const found = new RegExp(told).exec(rest);
-    if (!found) return undefined;
-    typed += rest.slice(0, found.index);
-    rest = rest.slice(found.index + found[0].length);
-  }
-  return /<(?:Subject|Audio) \d+>/.test(typed + rest) ? undefined : typed + rest;
-}
-
-function exchangedOn(card: string, written: string, people: string[]): Record<string, string> {
-  const gone = people.filter((name) => written.includes(name) && !card.includes(name));
-  const others = gone.flatMap((text) => {
-    const [, { now }] = partsOf(written, card, [{ kind: "name", text, isName: true }], people);
-    return now ? [[text, now]] : [];
-  });
-  return Object.fromEntries(others);
-}
-
-/** Of a card that was written anew: its people look as before. */
-function rowAnew(card: string, { looks = "", rawPrompt = "" }: LongVideoShotRecord, turns: Turn[]): Row {
-  const row = { told: { looks }, before: rawPrompt, card };
-  if (isLaidOut(card)) {
-    const said = turns.filter(({ text }) => card.includes(text)).map(({ lead, text }) => lead + text);
-    return { ...row, text: card.replace(looks, ""), line: said.join("\n"), isOwn: true };
-  }
-  const words = withoutDirectives(card);
-  const [spoken = "", line = ""] = new RegExp(`${DIALOGUE_OPENING} “(.*)”`, "s").exec(words) ?? [];
-  return { ...row, text: cleanText(words.replace(spoken, "").replace(looks, "")), line };
-}
-
-/** Of a card that its user has laid out. */
-function rowAmongOwn(parts: Part[], card: string, record: LongVideoShotRecord, film: Film): Row {
-  const { looks = "", dialogue = "" } = record;
-  const ownText = (time: "was" | "now") => {
-    const own = parts.filter(({ kind = "" }) => !["lead", "looks"].includes(kind));
-    return withoutDefinedLead(withBinding(own.map((part) => part[time]).join("")), film.leadId ?? "");
+  const isTimed = beats.length > 1 && cuts.length === beats.length - 1;
+  const pieces = [
+    ["style", isCompiled && STYLE.exec(written)?.[0]],
+    ["looks", asTold(looks)],
+    ...(isTimed ? beats.map(({ prompt }) => prompt) : [rawPrompt]).map((text) => ["shown", asTold(text)]),
+    ...turns.map(({ text }) => ["said", asTold(text)]),
+    ["soundscape", isCompiled && SOUNDSCAPE.exec(written)?.[0]],
+    ["music", isCompiled && music],
+  ] as [string, string | undefined][];
+  const parts: Part[] = [];
+  let last = 0;
+  const addOwn = (to: number) => {
+    for (const { 0: was, index } of written.slice(last, to).matchAll(SENTENCE))
+      parts.push({ at: last + index, was: was.trim(), now: "" });
   };
+  for (const [kind, was] of pieces) {
+    const at = was ? written.indexOf(was, last) : -1;
+    if (!was || at < 0) continue;
+    addOwn(at);
+    parts.push({ kind, at, was, now: "" });
+    last = at + was.length;
+  }
+  addOwn(written.length);
+  return parts;
+}
+
+/** How they look, where what happens follows at once. Whoever writes a card anew does not tell it again. */
+function looksIn(text: string, looks: string, shown = ""): string {
+  if (text.includes(looks)) return looks;
+  const sentences = new RegExp(`^(?=[^。]*：)(?:[^。「“]*。){${looks.split("。").length - 1}}`);
+  const [now] = sentences.exec(text) ?? [];
+  if (now) return now;
+  if (shown && text.endsWith(shown)) return text.slice(0, -shown.length).trim();
+  return typedBetween(shown, shown, text) === text ? looks : "";
+}
+
+/** What stands now in the place of some parts, between two of the program's own sentences. */
+function changedTo(parts: Part[], given: string): Part[] {
+  const [text, [first, ...others]] = [given.trim(), parts];
+  if (first?.kind === "looks") {
+    const now = looksIn(text, first.was, others[0]?.was);
+    return [{ ...first, now }, ...changedTo(others, text.replace(now, ""))];
+  }
+  // What is typed behind the music ends the whole text.
+  if (others.length === 0 && first?.kind && first.kind !== "music") return [{ ...first, now: text }];
+  const left = parts.findIndex(({ kind, was }) => kind && text.includes(was));
+  if (left >= 0) {
+    const { was } = parts[left];
+    const [before] = text.split(was);
+    const rest = changedTo(parts.slice(left + 1), text.slice(before.length + was.length));
+    // Nothing of the program's own stood before the first one.
+    return left === 0
+      ? [{ ...first, now: before + was }, ...rest]
+      : [...changedTo(parts.slice(0, left), before), { ...parts[left], now: was }, ...rest];
+  }
+  // A piece is known by the sentence before it; what happens also by that behind it.
+  const at = first?.kind
+    ? 0
+    : parts.findIndex(({ kind }, place) => kind === "shown" && place === others.length);
+  const own = parts.map(({ kind, was }) => (kind ? "" : was)).join("");
+  const now = typedBetween(at === 0 ? "" : own, at > 0 ? "" : own, text).trim();
+  if (at >= 0) return parts.with(at, { ...parts[at], now });
+  const typed = { kind: own ? "around" : "typed", at: 0, was: "", now };
+  return /[\p{L}\p{N}]/u.test(now) ? [...parts, typed] : parts;
+}
+
+/** The program's own sentences are looked for one after the other, whichever of the `names` stands there now. */
+function readOn(card: string, written: Part[], names: RegExp): Part[] {
+  const read: Part[] = [];
+  let [open, last]: [Part[], number] = [[], 0];
+  for (const part of written) {
+    const { kind, was } = part;
+    const find = (told: string) => Object.assign(new RegExp(told, "g"), { lastIndex: last }).exec(card)?.[0];
+    // Behind a line another one's speaker is named.
+    const told =
+      (was.startsWith("」") ? "" : "(?<!」。)") + was.split(names).map(escapeRegExp).join(names.source);
+    const whole = kind ? undefined : find(told);
+    // A changed one still begins as it did.
+    const isLong = !kind && was.length > 12;
+    const found = whole ?? (isLong ? find(escapeRegExp(was.slice(0, 12)) + TO_END) : undefined);
+    if (found === undefined) {
+      open.push(part);
+      continue;
+    }
+    const at = card.indexOf(found, last);
+    read.push(...changedTo(open, card.slice(last, at)));
+    read.push(...(whole ? [{ ...part, now: whole }] : changedTo([part], found)));
+    [open, last] = [[], at + found.length];
+  }
+  return [...read, ...changedTo(open, card.slice(last))];
+}
+
+/** Who says what: a line stands behind the sentence that names its speaker. */
+function lineNow(parts: Part[], turns: Turn[], dialogue: string): string {
+  const said = parts.flatMap((part, at) => (part.kind === "said" ? [[parts[at - 1], part]] : []));
+  if (said.flat().every(({ was, now }) => was === now)) return dialogue;
+  const told = said.flatMap(([cue, { now }], at) => {
+    const name = calledName(turns[at].speaker ?? "人物");
+    const from = cue.was.lastIndexOf(name);
+    const teller = cue.now.slice(from, cue.now.length - cue.was.length + from + name.length);
+    const isOther = from >= 0 && cue.now && teller !== name;
+    return now ? (isOther ? `${teller}：` : turns[at].lead) + now.replace(/^[“"「](.*)[”"」]$/s, "$1") : [];
+  });
+  return told.join("\n");
+}
+
+type Row = Omit<CardRow, "exchanged">;
+type Exchanged = CardRow["exchanged"];
+
+/** Of a card that was composed from its row; nothing where it was written anew. */
+function rowBetween(
+  card: string,
+  record: LongVideoShotRecord,
+  film: Film,
+  exchanged: Exchanged,
+): Row | undefined {
+  const { turns = [], people = [] } = film;
+  const { dialogue = "", rawPrompt = "", structured = false, written = "" } = record;
+  const names = new RegExp(`(?:${[...people, "人物"].map(escapeRegExp).join("|")})`);
+  const others = Object.entries(exchanged);
+  const renamed = (text: string) =>
+    others.reduce((rest, [name, other]) => rest.replaceAll(name, other), text);
+  // It is read with the former names, which stand in the program's own sentences, too.
+  const former = others.reduce((rest, [name, other]) => rest.replaceAll(other, name), card);
+  const read = readOn(former, partsOf(written, record, turns), names);
+  const parts = read.map((part) => ({ ...part, now: renamed(part.now) }));
+  const own = parts.filter(({ kind }) => !kind);
+  const lost = own.filter(({ now }) => !now);
+  const [all, gone] = [own, lost].map((some) => sum(some.map(({ was }) => was.length)));
+  // An older version has not always noted what happens as it stands there.
+  const isKnown = !rawPrompt || parts.some(({ kind }) => kind === "shown");
+  if (!isKnown || gone * 2 > all) return undefined;
+
+  const nowIn = (name: string) => parts.flatMap(({ kind, now }) => (kind === name ? now : []));
+  const [shown, typed, around] = ["shown", "typed", "around"].map(nowIn);
+  const isLeft =
+    hasFields(card) && (structured || lost.length > 0 || /<(?:Subject|Audio) \d+>/.test(typed.join()));
+  shown.push([shown.pop(), ...typed, ...(isLeft ? [] : around)].filter(Boolean).join(" "));
+  const text = shown.join(" ");
+  const beats = shown.map((prompt, at) => ({ line: "", ...record.beats?.[at], prompt }));
+  const changed = parts.filter(
+    ({ kind = "", was, now }) => /style|looks|soundscape|music/.test(kind) && was !== now,
+  );
+  const composed = parts.reduceRight((rest, { kind, at, was, now }) => {
+    const instead = kind === "shown" ? shown.pop() : now;
+    return kind && was ? rest.slice(0, at) + instead + rest.slice(at + was.length) : rest;
+  }, written);
   return {
-    told: { looks: parts.find(({ kind }) => kind === "looks")?.now ?? looks },
-    text: ownText("now"),
-    before: ownText("was"),
-    line: lineNow(parts, film.turns ?? [], dialogue),
+    text,
+    before: rawPrompt,
+    line: renamed(lineNow(parts, turns, dialogue)),
+    told: {
+      ...Object.fromEntries(changed.map(({ kind, now }) => [kind, now])),
+      beats: beats.length > 1 ? beats : [],
+    },
+    around: isLeft ? around.join(" ") : undefined,
+    card: hasFields(card) || lost.length === 0 ? renamed(composed) : card,
+  };
+}
+
+/** Of a card that its user has laid out, or written anew: its people look as before. */
+function rowAnew(card: string, record: LongVideoShotRecord, film: Film): Row {
+  const { looks = "", rawPrompt = "", written = card, structured, dialogue = "" } = record;
+  const { turns = [], leadId = "", staysAsWritten } = film;
+  if (!staysAsWritten && !isLaidOut(card)) {
+    const words = withoutDirectives(card);
+    const said = new RegExp(`${DIALOGUE_OPENING} [“"「](.*)[”"」]`, "s");
+    const [spoken = "", line = ""] = said.exec(words) ?? [];
+    const text = cleanText(words.replace(spoken, "").replace(looks, ""));
+    return { told: { looks }, text, before: rawPrompt, line, card };
+  }
+  const lead = new RegExp(`${escapeRegExp(promptMarker(leadId))} 是[^。]+。`);
+  const now = looksIn(describedIn(card).replace(lead, ""), looks);
+  const ownText = (text: string, shown: string) =>
+    withoutDefinedLead(withBinding(text.replace(lead, "").replace(shown, "")), leadId);
+  const [had, has] = [written, card].map(quotedLines);
+  const isOneEach = structured && had.length === has.length;
+  const said = turns.flatMap(({ lead: who, text }) => {
+    const words = had.reduce(
+      (rest, was, at) => (has.includes(was) ? rest : rest.replace(was, isOneEach ? has[at] : "")),
+      text,
+    );
+    return words.trim() && (structured || card.includes(words)) ? who + words : [];
+  });
+  return {
+    told: { looks: now || looks },
+    text: ownText(card, now),
+    before: structured ? ownText(written, looks) : rawPrompt,
+    line: had.join() === has.join() ? dialogue : said.join("\n"),
     isOwn: true,
     card,
   };
 }
 
-export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film): CardRow {
-  const { turns = [], people = [], leadId = "", staysAsWritten = false } = film;
-  const { looks = "", dialogue = "", rawPrompt = "", structured = false } = record;
-  // Of a text that was changed in an older version only its hash is known.
-  const written = record.written || card;
-  const exchanged = exchangedOn(card, written, people);
-  const isOwn = staysAsWritten || !record.written || (structured && isLaidOut(rawPrompt));
-  const pieces = isOwn ? piecesAmongOwn(written, record, leadId) : piecesOfRow(written, record, turns);
-  const parts = partsOf(written, card, isChangedText(written, card) ? pieces : [], people);
-  const isSameForm = hasFields(card) === hasFields(written);
-  if (isOwn && (staysAsWritten || (isSameForm && isLaidOut(card))))
-    return { ...rowAmongOwn(parts, card, record, film), exchanged };
-  // What the program had said around the pieces does not stand there any more.
-  const isLost = ({ was, now }: Part) => longestKept(was.trim(), now).length * 2 < was.trim().length;
-  const own = parts.filter(({ kind }) => !kind);
-  const sizeOf = (some: Part[]) => sum(some.map(({ was }) => was.length));
-  const isGone = hasFields(card) ? sizeOf(own.filter(isLost)) * 2 > sizeOf(own) : own.some(isLost);
-  // An older version has not always noted what happens as it stands there.
-  const isKnown = !rawPrompt || parts.some(({ kind }) => kind === "shown");
-  if (isOwn || isGone || !isKnown || !isSameForm) return { ...rowAnew(card, record, turns), exchanged };
-
-  const renamed = (text: string) =>
-    Object.keys(exchanged).reduce((rest, name) => rest.replaceAll(name, () => exchanged[name]), text);
-  const [shown, around]: string[][] = [[], []];
-  let typed = "";
-  for (const [at, { kind, was, now, typed: signs }] of parts.entries()) {
-    if (kind === "shown") {
-      shown.push(typed + now);
-      typed = "";
-      continue;
-    }
-    const isTeller = (part?: Part) => part?.kind?.startsWith("teller") === true;
-    if (kind && (!isTeller(parts[at]) || [...people, renamed(was)].includes(now))) continue;
-    const between = kind ? undefined : typedAmong(renamed(was), now, people);
-    // 爷爷笑着 tells how he speaks.
-    const isHow = between && isTeller(parts[at - 1]) && now.startsWith(between);
-    const isBetween = between !== undefined && !isHow;
-    const words = isBetween ? between : signs;
-    const told = /[\p{L}\p{N}]/u.test(words) ? words.trim() : "";
-    if (isBetween || !hasFields(card)) typed += told;
-    else around.push(told);
-  }
-  shown.push([shown.pop(), typed].filter(Boolean).join(" "));
-  const text = shown.join(" ");
-  const partOf = (name: string) => parts.find(({ kind }) => kind === name);
-  let next = 0;
-  const composed = parts.map(({ kind, was, now }) =>
-    kind === "shown" ? shown[next++] : kind ? now : renamed(was),
-  );
-  const beats = shown.map((prompt, at) => ({ line: "", ...record.beats?.[at], prompt }));
-  return {
-    text: cleanText(text) === cleanText(rawPrompt) ? rawPrompt : text,
-    before: rawPrompt,
-    line: lineNow(parts, turns, dialogue),
-    told: {
-      looks: partOf("looks")?.now ?? looks,
-      beats: beats.length > 1 ? beats : [],
-      style: changedTo(partOf("style")) ?? record.style,
-      soundscape: changedTo(partOf("soundscape")) ?? record.soundscape,
-      music: changedTo(partOf("music")) ?? record.music,
-    },
-    exchanged,
-    around: structured || around.length > 0 ? around.filter(Boolean).join(" ") : undefined,
-    card: composed.join(""),
+function exchangedOn(card: string, written: string, people: string[]): Exchanged {
+  const heirOf = (name: string) => {
+    const around = [...written.matchAll(new RegExp(`(.{0,2})${escapeRegExp(name)}(.)`, "gs"))];
+    const others = around.flatMap((one) => {
+      const [, lead, end] = one.map(escapeRegExp);
+      return new RegExp(`${lead}([^，。：\\s]{1,14}?)${end}`).exec(card)?.[1] ?? [];
+    });
+    const isUsual = (other: string) => others.filter((one) => one === other).length * 2 >= around.length;
+    return others.find(isUsual) ?? name;
   };
+  const gone = people.filter((name) => written.includes(name) && !card.includes(name));
+  return Object.fromEntries(gone.map((name) => [name, heirOf(name)]));
+}
+
+export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film): CardRow {
+  const { written = "", rawPrompt = "", structured = false } = record;
+  const exchanged = exchangedOn(card, written, film.people ?? []);
+  // Of a text that was changed in an older version only its hash is known.
+  const isOwn = film.staysAsWritten || !written || (structured && isLaidOut(rawPrompt));
+  const isComposed = !isOwn && hasFields(card) === hasFields(written);
+  const row = isComposed ? rowBetween(card, record, film, exchanged) : undefined;
+  return { ...(row ?? rowAnew(card, record, film)), exchanged };
 }
 
 const SAID = /[：:]\s*(?:「.*?」|“.*?”|".*?")|<d>.*?<\/d>/g;
 
-/** What a laid-out text shows first, for whoever draws it: without its marks, and without its line. */
+/** What a laid-out text shows first, for whoever draws it. */
 export function openingIn(prompt: string): string {
   if (!isLaidOut(prompt)) return prompt;
-  const definitionOf = (tag: string) => linesOf(prompt).find((line) => line.startsWith(tag)) ?? "";
-  const shownBy = (tag: string) =>
-    /(?<=（)[^）]+|(?<=> ?的|@图\d+ ?的)[^，。；（]+/.exec(definitionOf(tag))?.[0] ?? "";
   const [style, first = ""] = describedIn(prompt).replace(CUES, "").split(SHOT_MARK);
-  const told = `${style} ${first}`.replace(SAID, "").replace(/<Subject \d+>/g, shownBy);
-  return cleanText(stripPromptMarkers(told));
+  return cleanText(stripPromptMarkers(`${style} ${first}`.replace(SAID, "")));
 }

@@ -150,7 +150,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   takeOffPhotos(canvas, group, shot, gone);
   const isRecast =
     now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
-  const { looks = "" } = card.told;
+  const { looks = "" } = record;
   // What the program says around the pieces stays as its user has left it, until somebody of whom that tells has gone.
   const isLeftAsIs = card.around !== undefined && left.length === 0;
   const isOwn = card.isOwn || (isLeftAsIs && isRecast);

@@ -63,6 +63,11 @@ test.each([
   ],
   ["a line more", [DAWN, BREAD, DOOR, CAT, "欢迎来坐坐。"], [DAWN, BREAD, DOOR, `${CAT}\n欢迎来坐坐。`]],
   ["no line ends", [DAWN + CORRECTED + DOOR + CAT], [DAWN, CORRECTED, DOOR, CAT]],
+  [
+    "words before a line, and no line ends",
+    [`${DAWN}你看，${BREAD}${DOOR}${CAT}`],
+    [DAWN, `你看，${BREAD}`, DOOR, CAT],
+  ],
   ["another text", ["这条街上的面包房开了四十年。", "换过三次招牌。"], undefined],
 ])("a narration with %s is heard where its pictures are", async (_, own, heard) => {
   const film = await readOut(own.join("\n"));

@@ -1,5 +1,5 @@
 import { SEED_AUDIO_MODEL } from "../../../../../common/models/catalogue";
-import { linesInPlace } from "../../../../../common/planning/long/places";
+import { linesInPlace } from "../../../../../common/planning/long/changed-text";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { isNarrator, type Turn } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";

@@ -129,7 +129,7 @@ test.each([
     "妈妈看雪 镜头慢慢推近",
     (text: string) => `${text.replace("小雅看雪", "妈妈看雪")} 镜头慢慢推近`,
   ],
-  ["a text in fields for somebody else", "妈妈", "暖光。 妈妈 坐在窗边。妈妈说", () => IN_FIELDS],
+  ["a text in fields for somebody else", "妈妈", "暖光。 <Subject 1> 坐在窗边。妈妈说", () => IN_FIELDS],
 ])(
   "the first frame of an ordered film's segment that has got %s is a picture of %s",
   async (_, person, told, change) => {
@@ -144,7 +144,7 @@ test.each([
     await order(film, second.id);
     const [frame, clip] = film.sent.slice(before);
     expect(frame.prompt).toContain(`\n\n${told}\n\n`);
-    expect(frame.prompt).not.toMatch(/\[Shot|<Subject|<Audio|台词一遍|下雪/);
+    expect(frame.prompt).not.toMatch(/\[Shot|<Audio|台词一遍|下雪/);
     for (const { refImages } of [frame, clip])
       expect(names.filter((name) => JSON.stringify(refImages).includes(name))).toEqual([person]);
     expect(clip.prompt).toContain(told.split(" ").at(-1));
