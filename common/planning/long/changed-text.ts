@@ -8,10 +8,35 @@ export function typedBetween(before: string, after: string, text: string): strin
   return text.slice(from, end);
 }
 
-const sentencesIn = (text: string) => text.match(/(?:[^。！？!?….\n]|\.(?! ))+[。！？!?….\s]*/g) ?? [];
+/**
+ * For each piece of a text, the place in another text where it stands, or what is there instead of it; nothing where it is
+ * gone. `leftOf` two pieces tells how many signs they have in common.
+ */
+export function placesOf(was: string[], now: string[], leftOf: (was: string, now: string) => number) {
+  const left = Array.from({ length: was.length + 1 }, () => new Uint16Array(now.length + 1));
+  for (let at = was.length - 1; at >= 0; at--)
+    for (let place = now.length - 1; place >= 0; place--) {
+      const both = left[at + 1][place + 1] + leftOf(was[at], now[place]);
+      left[at][place] = Math.max(both, left[at + 1][place], left[at][place + 1]);
+    }
+  let [last, next] = [-1, 0];
+  return was.map((_, at) => {
+    while (left[at][next] === left[at][next + 1]) next += 1;
+    if (left[at][next] > left[at + 1][next]) last = next++;
+    else if (last + 1 < next) last += 1;
+    else return undefined;
+    return last;
+  });
+}
+
+const sentencesIn = (text: string) => text.match(/(?:[^。！？!?….\n]|\.(?! ))+[。！？!?….”」\s]*/g) ?? [];
 
 /** 第一炉豆沙包出来了 is 第一炉面包出来了 with another word. */
-const isLeftOf = (was: string, now: string) => typedBetween(was, was, now).length * 2 < now.length;
+function signsLeft(now: string, was: string): number {
+  const [own, before] = [now.trim(), was.trim()];
+  const typed = typedBetween(before, before, own).length;
+  return typed * 2 < own.length ? own.length - typed : 0;
+}
 
 /**
  * What a text has in the place of each line that was `planned`, whatever it says there; nothing when it is another text. With
@@ -21,16 +46,20 @@ export function linesInPlace(planned: string[], text: string): string[] | undefi
   const lines = [/\n/, /\s*\n\s*/].map((end) => text.split(end));
   const oneEach = lines.find(({ length }) => length === planned.length);
   if (oneEach) return oneEach.map((line) => line.trim());
-  const known = planned.flatMap((line, at) => sentencesIn(line).map((was) => ({ at, was: was.trim() })));
+  const known = planned.flatMap((line, at) => sentencesIn(line).map((was) => ({ at, was })));
+  const sentences = sentencesIn(text);
+  const places = placesOf(
+    sentences,
+    known.map(({ was }) => was),
+    signsLeft,
+  );
   const now = planned.map(() => "");
   const left = new Set<number>();
-  let [next, line] = [0, 0];
-  for (const sentence of sentencesIn(text)) {
-    const found = known.findIndex(({ was }, at) => at >= next && isLeftOf(was, sentence.trim()));
-    if (found >= 0) {
-      [next, line] = [found + 1, known[found].at];
-      left.add(line);
-    }
+  let line = 0;
+  for (const [at, sentence] of sentences.entries()) {
+    const { at: own = line, was = "" } = known[places[at] ?? -1] ?? {};
+    line = own;
+    if (signsLeft(sentence, was) > 0) left.add(line);
     now[line] += sentence;
   }
   return left.size * 2 < planned.length ? undefined : now.map((one) => one.trim());

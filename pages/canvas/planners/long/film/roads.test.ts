@@ -700,6 +700,15 @@ test.each([
     1,
     "1",
   ],
+  [
+    "that is corrected, with a pause before that word in its node",
+    corrected,
+    true,
+    (text: string) => text.replace("保温杯", "……保温杯"),
+    (text: string) => text.replace("保温杯", "……焖烧杯"),
+    1,
+    "1",
+  ],
   ["that is corrected, and whose node is rewritten", corrected, true, rewritten, rewritten, 1, "1"],
   [
     "without a sentence that has pauses around it in its node",

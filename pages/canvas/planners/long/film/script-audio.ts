@@ -1,4 +1,5 @@
 import { DEFAULT_AUDIO_MODEL } from "../../../../../common/models/catalogue";
+import { placesOf } from "../../../../../common/planning/long/changed-text";
 import {
   LONGFILM_SCRIPT_MAX_CHARS,
   longfilmScriptSeconds,
@@ -41,29 +42,13 @@ export function scriptRefusal(canvas: Canvas, node: CanvasNode, script: string):
   return missingInput(canvas, reader)?.message;
 }
 
-/** Where each sign of a text is in a corrected one; where it is gone, that of the next. */
-function placesOf(was: string[], now: string[]): number[] {
-  const common = Array.from({ length: was.length + 1 }, () => new Uint16Array(now.length + 1));
-  for (let at = was.length - 1; at >= 0; at--)
-    for (let place = now.length - 1; place >= 0; place--)
-      common[at][place] =
-        was[at] === now[place]
-          ? common[at + 1][place + 1] + 1
-          : Math.max(common[at + 1][place], common[at][place + 1]);
-  let place = 0;
-  return was.map((sign, at) => {
-    while (now[place] !== sign && common[at][place + 1] === common[at][place]) place += 1;
-    return now[place] === sign ? place++ : place;
-  });
-}
-
 /** The corrected words of a text, with the pauses that were typed into the text itself since: its own words are the same. */
 function withPauses(corrected: string, was: string, now: string): string {
   const [before, after, pauses] = [was, now, corrected].map((text) => text.split(/[^\s\p{P}\p{S}]/u));
   const [signs, words] = [was, corrected].map((text) => [...soundOf(text)]);
   // Where a sentence is gone, its pauses are not wanted.
-  for (const [at, place] of placesOf(signs, words).entries())
-    if (words[place] === signs[at] && pauses[place] === before[at]) pauses[place] = after[at];
+  for (const [at, place] of placesOf(signs, words, (one, other) => Number(one === other)).entries())
+    if (place !== undefined && pauses[place] === before[at]) pauses[place] = after[at];
   return pauses.map((pause, at) => pause + (words[at] ?? "")).join("");
 }
 

@@ -62,7 +62,17 @@ test.each([
     [DAWN, BREAD, "", "队里连猫也来等。"],
   ],
   ["a line more", [DAWN, BREAD, DOOR, CAT, "欢迎来坐坐。"], [DAWN, BREAD, DOOR, `${CAT}\n欢迎来坐坐。`]],
+  [
+    "a line that is written anew, and a line more",
+    [DAWN, "她哼起了歌。", DOOR, CAT, "欢迎来坐坐。"],
+    [DAWN, "她哼起了歌。", DOOR, `${CAT}\n欢迎来坐坐。`],
+  ],
   ["no line ends", [DAWN + CORRECTED + DOOR + CAT], [DAWN, CORRECTED, DOOR, CAT]],
+  [
+    "a quotation, and no line ends",
+    [`${DAWN}她说：“好了。”${DOOR}${CAT}`],
+    [DAWN, "她说：“好了。”", DOOR, CAT],
+  ],
   [
     "words before a line, and no line ends",
     [`${DAWN}你看，${BREAD}${DOOR}${CAT}`],
