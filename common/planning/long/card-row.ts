@@ -133,7 +133,9 @@ function changedTo(parts: Part[], given: string): Part[] {
   const now = typedBetween(at === 0 ? "" : own, at > 0 ? "" : own, text).trim();
   if (at >= 0) return parts.with(at, { ...parts[at], now });
   const typed = { kind: own ? "around" : "typed", at: 0, was: "", now };
-  return /[\p{L}\p{N}]/u.test(now) ? [...parts, typed] : parts;
+  // Its pictures and voices are told anew.
+  const isDefinition = own.includes("@<ref:");
+  return /[\p{L}\p{N}]/u.test(now) && !isDefinition ? [...parts, typed] : parts;
 }
 
 /** The program's own sentences are looked for one after the other, whichever of the `names` stands there now. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
-import { installOperations } from "../../../core/operations";
+import { installOperations, type ToolResult } from "../../../core/operations";
 import { referenceTo } from "../../../generation/mentions/options";
 import { installNodeTools } from "../../../operations/nodes";
 import { edit } from "../../laying";
@@ -471,6 +471,46 @@ test.each([false, true])(
     expect(sent().prompt).toMatch(/^[^林]*老周看报 明亮[^林]*$/);
   },
 );
+
+test("an agent that gives a part to somebody new, with another voice, and has the other speak softly is taken at its word", async () => {
+  const laid = await laidFilm([]);
+  const { canvas, run, settled } = laid;
+  for (const install of [installOperations, installNodeTools]) install(canvas);
+  Object.assign(canvas, { gesture: {} });
+  const people = { 魏伯: "花白短发", 宁子: "齐肩黑发" };
+  const plan = {
+    characters: Object.entries(people).map(([name, appearance]) => ({ name, appearance, voiceDesc: "低沉" })),
+    shots: ["魏伯修表", "宁子推门进来，魏伯抬头"].map((prompt, at) => ({
+      seconds: 10,
+      prompt,
+      line: ["魏伯：走了。", "宁子：我来取表。\n魏伯：修好了。"][at],
+      characters: Object.keys(people).slice(0, at + 1),
+    })),
+  };
+  const answers = [reads(["阿舟", "魏伯"], ""), JSON.stringify(plan)];
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: answers.pop() }) });
+  const film = await plannedFilm(laid, { prompt: "修表铺", target: 20 }, []);
+  await run(film);
+  const [, { id, prompt = "" }] = longformShots(canvas, film);
+  const voice = canvas.addNode("audio", { title: "阿舟", src: "azhou.wav", status: "ready" })!;
+  const [, old] = /<Audio 1>：来自 @<ref:([^>]+)>/.exec(prompt)!;
+  const own = prompt
+    .replaceAll("宁子", "阿舟")
+    .replace("齐肩黑发", "工装夹克")
+    .replace(old, voice.id)
+    .replace("<Audio 2> 的音色与语气，清晰自然地", "<Audio 2> 的音色，压低声音");
+  const feeds = canvas.state.edges
+    .filter(({ from, to }) => to === id && from !== old)
+    .map(({ from }) => from);
+  canvas.applyTool("canvas_update_node", { id, prompt: own, reference_node_ids: [...feeds, voice.id] });
+  const { data } = (await settled(
+    Promise.resolve(canvas.applyTool("canvas_get_node", { id, with_video_input: true })),
+  )) as ToolResult;
+  expect(data).toMatchObject({
+    prompt: own,
+    videoInput: { prompt: expect.stringContaining("压低声音说出台词") },
+  });
+});
 
 test("a segment of a film without people is only asked about for its first frame", async () => {
   const laid = await laidFilm([]);

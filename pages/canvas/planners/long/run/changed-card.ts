@@ -14,6 +14,7 @@ import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { withBinding } from "../../../../../common/planning/long/shot-prompts";
+import { promptMarker, promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { calledName, personCalled, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
@@ -119,6 +120,16 @@ function learn({ longform }: LongNode, present: Present): Present | undefined {
   return audioSourceOf(longform) === "segments" ? present : { ...present, says: [] };
 }
 
+/** Whether a card still tells of somebody: by name, or with a picture or a voice of theirs. */
+function tellsOf(canvas: Canvas, { prompt = "", references }: LongNode, people: string[]): boolean {
+  const marked = promptMarkers(prompt).flatMap(({ refId }) => {
+    const { name } = references.find(({ id }) => id === refId) ?? {};
+    const { title, longfilmAnchor, longfilmVoiceAnchor } = canvas.nodeById(refId) ?? {};
+    return [name, title, longfilmAnchor?.person, longfilmVoiceAnchor?.speaker];
+  });
+  return people.some((name) => [prompt, ...marked].join("\n").includes(calledName(name)));
+}
+
 /** What the user has corrected on the card is what will be paid for. `read`: what a model has read there. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode, read?: Present) {
   const { longform: record } = shot;
@@ -152,27 +163,24 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
   const { looks = "" } = record;
   // What the program says around the pieces stays as its user has left it, until somebody of whom that tells has gone.
-  const isLeftAsIs = card.around !== undefined && left.length === 0;
-  const isOwn = card.isOwn || (isLeftAsIs && isRecast);
-  if (isOwn && !card.isOwn)
-    Object.assign(record, { rawPrompt: shot.prompt?.replace(looks, ""), structured: true });
+  const isLeftAsIs = card.around !== undefined && !tellsOf(canvas, shot, left);
   const cast = isRecast ? recast(canvas, group, shot, before.looks ?? "") : undefined;
   const was = { text: openingIn(before.prompt), people: had.people, looks: before.looks ?? "" };
   const is = { text: openingIn(now.prompt), people: has.people, looks };
   tellFirstFrame(canvas, group, shot, was, is, present?.first);
-  if (isLeftAsIs && !isRecast)
-    Object.assign(record, {
-      rawPrompt: card.text,
-      structured: true,
-      written: card.card,
-      readAs: shot.prompt,
-    });
-  else if (cast && isOwn)
-    writePrompt(shot, withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries));
-  else {
-    const composed = card.card.replace(card.text || now.prompt, () => now.prompt);
-    writePrompt(shot, composed);
-  }
+  const { prompt = "" } = shot;
+  const isTold = ({ id }: { id: string }) => prompt.includes(promptMarker(id));
+  if (isLeftAsIs && (!cast || (cast.looks === looks && cast.refEntries.every(isTold))))
+    Object.assign(record, { rawPrompt: card.text, structured: true, written: card.card, readAs: prompt });
+  else if (cast && (isLeftAsIs || card.isOwn)) {
+    const text = card.isOwn ? cast.prompt : prompt.replace(looks, "");
+    if (isLeftAsIs) Object.assign(record, { rawPrompt: text, structured: true });
+    writePrompt(shot, withBinding(withPeople(text, cast.looks, cast.lead), cast.refEntries));
+  } else
+    writePrompt(
+      shot,
+      card.card.replace(card.text || now.prompt, () => now.prompt),
+    );
   // Its text may name other photos by now.
   sharePhotos(canvas, group, shot);
 }
