@@ -100,6 +100,14 @@ test.each([
     [["阿梅清晰", "隔壁的大爷清晰"]],
     { line: "老周：外面下雨了。\n隔壁的大爷：快进来。" },
   ],
+  [
+    "one more line, and what somebody does before theirs",
+    [
+      ["」。阿梅", "」。阿梅摇摇头，阿梅"],
+      ["。最后", "。老周笑着说：「来了。」。最后"],
+    ],
+    { text: "老周推开木门 阿梅摇摇头，", line: `${PLANNED.dialogue}\n老周：来了。` },
+  ],
   ["no second line", [[/阿梅清晰.*?。」。/, ""]], { around: "", line: "老周：外面下雨了。" }],
   [
     "another opening and no first line",
@@ -169,6 +177,24 @@ test("whoever takes the place of somebody whose name has a sign in common leaves
   const people = ["裴老师", "孟师傅"];
   const now = read(last.replaceAll("裴老师", "孟师傅"), record, { turns: turnsOf(line, people), people });
   expect(now).toMatchObject({ ...rowOf("孟师傅"), exchanged: { 裴老师: "孟师傅" } });
+});
+
+test("how somebody speaks is told in what happens, and each line of a first text stays its speaker's", () => {
+  const last = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
+  const card = last.replace("老周：外面", "老周（喘着气）：外头").replace("阿梅：快", "阿梅（小声）：快");
+  const now = read(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+  const line = PLANNED.dialogue.replace("外面", "外头");
+  expect(now).toMatchObject({ text: "老周推开木门 （喘着气） （小声）", line });
+});
+
+test("lines in another order are their speakers', also one whose voice was left out", () => {
+  const audios = ["老周", "阿梅"].map((name) => ({ id: name, speaker: name }));
+  const shot = { ...PLANNED, line: PLANNED.dialogue };
+  const last = compileLongfilmH3Prompt({ shot, turns, refs: { audios } });
+  const card = last.replace(/(老周按.*?」。)阿梅按.*?，(.*?」。)/, "阿梅$2$1");
+  const now = read(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+  const line = "阿梅：快进来。\n老周：外面下雨了。";
+  expect(now).toMatchObject({ text: PLANNED.rawPrompt, line, around: undefined });
 });
 
 test("two people who are exchanged in all of an ordered card are told anew, and not with each other's picture and voice", () => {

@@ -62,6 +62,10 @@ const STYLE = /(?<=_description: ).+?(?=\s*\[Shot 1\])/s;
 const SOUNDSCAPE = /(?<=overall_soundscape: ).+/;
 /** Up to the end of a sentence; the point of 0.5 秒 is none. */
 const TO_END = String.raw`(?:[^。\n.“「]|\.(?! ))*[。.“「]?`;
+const VOICE = /按 <Audio \d+> 的音色与语气，/;
+const VOICED = new RegExp(`[^\\s。]+${VOICE.source}`, "g");
+const LINE_END = '[」”"]。?\\s*';
+const AROUND_NAME = new RegExp(`^${LINE_END}|${VOICE.source}`, "g");
 /** The end of a line belongs to what follows it. */
 const SENTENCE = new RegExp(`(?:」。)?[^\\s。]${TO_END}`, "g");
 
@@ -138,6 +142,17 @@ function changedTo(parts: Part[], given: string): Part[] {
   return /[\p{L}\p{N}]/u.test(now) && !isDefinition ? [...parts, typed] : parts;
 }
 
+/** A sentence with any of the `names`; its quotation marks may be others, and its voice may be left out. */
+const patternOf = (was: string, names: RegExp) =>
+  was
+    .split(names)
+    .map((text) => escapeRegExp(text).replace(VOICE, "(?:$&)?"))
+    .join(names.source)
+    .replace(/^(?:」。|”)(?=.)/, `(?:${LINE_END})?`)
+    .replace(/^」。$/, LINE_END)
+    .replace(/[「“]$/, '[「“"]')
+    .replace(/：$/, "[：:]");
+
 /** The program's own sentences are looked for one after the other, whichever of the `names` stands there now. */
 function readOn(card: string, written: Part[], names: RegExp): Part[] {
   const read: Part[] = [];
@@ -146,36 +161,37 @@ function readOn(card: string, written: Part[], names: RegExp): Part[] {
     const { kind, was } = part;
     const find = (told: string) => Object.assign(new RegExp(told, "g"), { lastIndex: last }).exec(card)?.[0];
     // Behind a line another one's speaker is named.
-    const told =
-      (was.startsWith("」") ? "" : "(?<!」。)") + was.split(names).map(escapeRegExp).join(names.source);
-    const whole = kind ? undefined : find(told);
-    // A changed one still begins as it did.
-    const isLong = !kind && was.length > 12;
-    const found = whole ?? (isLong ? find(escapeRegExp(was.slice(0, 12)) + TO_END) : undefined);
+    const whole = find((was.startsWith("」") ? "" : "(?<!」。)") + patternOf(was, names));
+    // How somebody speaks may stand behind their name; another changed one still begins as it did.
+    const named = /^[^\s：]+：$/.test(was) ? find(`${names.source}[^：:\\n]*[：:]`) : undefined;
+    const begun = () => (was.length > 12 ? find(escapeRegExp(was.slice(0, 12)) + TO_END) : undefined);
+    const found = kind ? undefined : (named ?? whole ?? begun());
     if (found === undefined) {
       open.push(part);
       continue;
     }
     const at = card.indexOf(found, last);
     read.push(...changedTo(open, card.slice(last, at)));
-    read.push(...(whole ? [{ ...part, now: whole }] : changedTo([part], found)));
+    read.push(...(found === whole ? [{ ...part, now: found }] : changedTo([part], found)));
     [open, last] = [[], at + found.length];
   }
   return [...read, ...changedTo(open, card.slice(last))];
 }
 
 /** Who says what: a line stands behind the sentence that names its speaker. */
-function lineNow(parts: Part[], turns: Turn[], dialogue: string): string {
+function lineNow(parts: Part[], turns: Turn[], dialogue: string, names: RegExp): string {
   const said = parts.flatMap((part, at) => (part.kind === "said" ? [[parts[at - 1], part]] : []));
   if (said.flat().every(({ was, now }) => was === now)) return dialogue;
   const told = said.flatMap(([cue, { now }], at) => {
     const name = calledName(turns[at].speaker ?? "人物");
-    const from = cue.was.lastIndexOf(name);
-    const teller = cue.now.slice(from, cue.now.length - cue.was.length + from + name.length);
-    const isOther = from >= 0 && cue.now && teller !== name;
-    return now ? (isOther ? `${teller}：` : turns[at].lead) + now.replace(/^[“"「](.*)[”"」]$/s, "$1") : [];
+    const [was, is] = [cue.was, cue.now].map((text) => text.replace(AROUND_NAME, ""));
+    const from = was.lastIndexOf(name);
+    const teller = is.slice(from, is.length - was.length + from + name.length);
+    const isOther = from >= 0 && is && teller !== name;
+    return now ? (isOther ? `${teller}：` : turns[at].lead) + now : [];
   });
-  return told.join("\n");
+  const added = new RegExp(`」。\\s*(${names.source})[^「\\n]*「`, "g");
+  return told.join("\n").replace(added, "\n$1：");
 }
 
 type Row = Omit<CardRow, "exchanged">;
@@ -190,14 +206,20 @@ function rowBetween(
 ): Row | undefined {
   const { turns = [], people = [] } = film;
   const { dialogue = "", rawPrompt = "", structured = false, written = "" } = record;
-  const names = new RegExp(`(?:${[...people, "人物"].map(escapeRegExp).join("|")})`);
+  const voiced = written.match(VOICED) ?? [];
+  const names = new RegExp(`(?:${[...people, "人物", ...voiced].map(escapeRegExp).join("|")})`);
   const others = Object.entries(exchanged);
   const renamed = (text: string) =>
     others.reduce((rest, [name, other]) => rest.replaceAll(name, other), text);
   // It is read with the former names, which stand in the program's own sentences, too.
   const former = others.reduce((rest, [name, other]) => rest.replaceAll(other, name), card);
   const read = readOn(former, partsOf(written, record, turns), names);
-  const parts = read.map((part) => ({ ...part, now: renamed(part.now) }));
+  const parts = read.flatMap((part): Part[] => {
+    // Behind a line may stand what happens then.
+    const [now, then] = part.kind === "said" ? part.now.split(/」。(?=[^「]*$)/) : [part.now];
+    const typed = then ? [{ kind: "around", at: 0, was: "", now: renamed(then) }] : [];
+    return [{ ...part, now: renamed(now) }, ...typed];
+  });
   const own = parts.filter(({ kind }) => !kind);
   const lost = own.filter(({ now }) => !now);
   const [all, gone] = [own, lost].map((some) => sum(some.map(({ was }) => was.length)));
@@ -222,7 +244,7 @@ function rowBetween(
   return {
     text,
     before: rawPrompt,
-    line: renamed(lineNow(parts, turns, dialogue)),
+    line: renamed(lineNow(parts, turns, dialogue, names)),
     told: {
       ...Object.fromEntries(changed.map(({ kind, now }) => [kind, now])),
       beats: beats.length > 1 ? beats : [],
