@@ -256,7 +256,8 @@ test("a segment that was changed in an older version, which noted only a hash of
   const prompt = written.replace("推开木门", "坐下");
   const now = read(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
   expect(now).toMatchObject({ isOwn: true, line: PLANNED.dialogue, looks: PLANNED.looks });
-  expect(now.text).toBe(prompt.replace(PLANNED.looks, ""));
+  const text = prompt.replace(PLANNED.looks, "");
+  expect([now.before, now.text], "nobody has changed it since").toEqual([text, text]);
 });
 
 test("a word that is changed in an inner shot of an ordered segment is changed there", () => {
@@ -265,4 +266,20 @@ test("a word that is changed in an inner shot of an ordered segment is changed t
   const compiled = compileLongfilmH3Prompt({ shot: record });
   const now = read(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
   expect(now).toMatchObject({ beats: [{ prompt: "推门" }, { prompt: "转身" }], around: undefined });
+});
+
+test("whoever is called otherwise in a first prompt says their line, also where the first one comes in behind them", () => {
+  const last = firstOf("老周推开木门", "老周：下雨了。", "");
+  const prompt = last.replaceAll("老周", "阿梅").replace("木门", "木门，老周走在后面");
+  const record = { rawPrompt: "老周推开木门", dialogue: "老周：下雨了。", written: last };
+  const people = ["老周", "阿梅"];
+  const { card, text, line } = read(prompt, record, { turns: turnsOf(record.dialogue, people), people });
+  expect([card, text, line]).toEqual([prompt, "阿梅推开木门，老周走在后面", "阿梅：下雨了。"]);
+});
+
+test("how somebody looks is read where an older version has told it, behind other sentences", () => {
+  const rawPrompt = `${written} 镜头慢慢推近`;
+  const record = { ...PLANNED, rawPrompt, written: rawPrompt, structured: true };
+  const now = read(rawPrompt.replace("蓝布衫", "红裙子"), record, { turns });
+  expect([now.looks, now.text]).toEqual(["老周：白发，红裙子。", rawPrompt.replace(PLANNED.looks, "")]);
 });

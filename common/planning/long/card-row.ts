@@ -238,8 +238,8 @@ function rowBetween(
     ({ kind = "", was, now }) => /style|looks|soundscape|music/.test(kind) && was !== now,
   );
   const composed = parts.reduceRight((rest, { kind, at, was, now }) => {
-    const instead = kind === "shown" ? shown.pop() : now;
-    return kind && was ? rest.slice(0, at) + instead + rest.slice(at + was.length) : rest;
+    const instead = kind === "shown" ? shown.pop() : kind ? now : now || was;
+    return was ? rest.slice(0, at) + instead + rest.slice(at + was.length) : rest;
   }, written);
   return {
     text,
@@ -256,8 +256,9 @@ function rowBetween(
 
 /** Of a card that its user has laid out, or written anew: its people look as before. */
 function rowAnew(card: string, record: LongVideoShotRecord, film: Film): Row {
-  const { looks = "", rawPrompt = "", written = card, structured, dialogue = "" } = record;
+  const { looks = "", rawPrompt = "", structured, dialogue = "" } = record;
   const { turns = [], leadId = "", staysAsWritten } = film;
+  const written = record.written || card;
   if (!staysAsWritten && !isLaidOut(card)) {
     const words = withoutDirectives(card);
     const said = new RegExp(`${DIALOGUE_OPENING} [“"「](.*)[”"」]`, "s");
@@ -266,7 +267,9 @@ function rowAnew(card: string, record: LongVideoShotRecord, film: Film): Row {
     return { told: { looks }, text, before: rawPrompt, line, card };
   }
   const lead = new RegExp(`${escapeRegExp(promptMarker(leadId))} 是[^。]+。`);
-  const now = looksIn(describedIn(card).replace(lead, ""), looks);
+  const [first, text] = [written.split(looks)[0], card].map((all) => describedIn(all).replace(lead, ""));
+  // An older version has told of them behind other sentences.
+  const now = looksIn(typedBetween(first, "", text), looks).trim();
   const ownText = (text: string, shown: string) =>
     withoutDefinedLead(withBinding(text.replace(lead, "").replace(shown, "")), leadId);
   const [had, has] = [written, card].map(quotedLines);
@@ -281,7 +284,7 @@ function rowAnew(card: string, record: LongVideoShotRecord, film: Film): Row {
   return {
     told: { looks: now || looks },
     text: ownText(card, now),
-    before: structured ? ownText(written, looks) : rawPrompt,
+    before: structured || !record.written ? ownText(written, looks) : rawPrompt,
     line: had.join() === has.join() ? dialogue : said.join("\n"),
     isOwn: true,
     card,
