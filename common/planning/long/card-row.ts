@@ -299,7 +299,8 @@ function exchangedOn(card: string, written: string, people: string[]): Exchanged
       return new RegExp(`${lead}([^，。：\\s]{1,14}?)${end}`).exec(card)?.[1] ?? [];
     });
     const isUsual = (other: string) => others.filter((one) => one === other).length * 2 >= around.length;
-    return others.find(isUsual) ?? name;
+    // The first stand in the definitions of pictures and voices, which are alike.
+    return others.findLast(isUsual) ?? name;
   };
   const gone = people.filter((name) => written.includes(name) && !card.includes(name));
   return Object.fromEntries(gone.map((name) => [name, heirOf(name)]));
