@@ -14,22 +14,34 @@ export function typedBetween(before: string, after: string, text: string): strin
  */
 export function placesOf(was: string[], now: string[], leftOf: (was: string, now: string) => number) {
   const left = Array.from({ length: was.length + 1 }, () => new Uint16Array(now.length + 1));
-  for (let at = was.length - 1; at >= 0; at--)
-    for (let place = now.length - 1; place >= 0; place--) {
-      const both = left[at + 1][place + 1] + leftOf(was[at], now[place]);
-      left[at][place] = Math.max(both, left[at + 1][place], left[at][place + 1]);
-    }
-  let [last, next] = [-1, 0];
-  return was.map((_, at) => {
-    while (left[at][next] === left[at][next + 1]) next += 1;
-    if (left[at][next] > left[at + 1][next]) last = next++;
-    else if (last + 1 < next) last += 1;
-    else return undefined;
-    return last;
-  });
+  for (let at = was.length - 1; at >= 0; at--) {
+    const [piece, row, behind] = [was[at], left[at], left[at + 1]];
+    for (let place = now.length - 1; place >= 0; place--)
+      row[place] = Math.max(behind[place + 1] + leftOf(piece, now[place]), behind[place], row[place + 1]);
+  }
+  const places: (number | undefined)[] = was.map(() => undefined);
+  let [open, next] = [0, 0];
+  const insteadOf = (end: number, to: number) => {
+    for (; open < end && next < to; open++) places[open] = next++;
+  };
+  for (const [at, piece] of was.entries()) {
+    let place = next;
+    const isHere = () => {
+      const both = leftOf(piece, now[place]);
+      return both > 0 && left[at][place] === left[at + 1][place + 1] + both;
+    };
+    while (left[at][place] > 0 && left[at][place] === left[at][next] && !isHere()) place += 1;
+    if (!left[at][place] || left[at][place] !== left[at][next]) continue;
+    insteadOf(at, place);
+    places[at] = place;
+    [open, next] = [at + 1, place + 1];
+  }
+  insteadOf(was.length, now.length);
+  return places;
 }
 
-const sentencesIn = (text: string) => text.match(/(?:[^。！？!?….\n]|\.(?! ))+[。！？!?….”」\s]*/g) ?? [];
+const sentencesIn = (text: string) =>
+  text.match(/(?:[^。！？!?….\n]|(?<=[，、,]\s*)\n|\.(?! ))+[。！？!?….”」\s]*/g) ?? [];
 
 /** 第一炉豆沙包出来了 is 第一炉面包出来了 with another word. */
 function signsLeft(now: string, was: string): number {
