@@ -136,6 +136,32 @@ test.each([
   },
 );
 
+const ROSE = {
+  looks: "Grandma Rose：silver bun。Jack：grey hoodie。",
+  rawPrompt: "Grandma Rose pours tea，Jack sits down",
+  dialogue: "Grandma Rose：Dinner's ready!",
+};
+test.each([
+  [
+    "left",
+    [/，Jack sits down|Jack：.*?。/g, ""],
+    { looks: "Grandma Rose：silver bun。", text: "Grandma Rose pours tea" },
+  ],
+  [
+    "another way to speak",
+    [/清晰自然地/, "压低声音"],
+    { looks: ROSE.looks, text: ROSE.rawPrompt, line: ROSE.dialogue },
+  ],
+] as [string, [RegExp, string], object][])(
+  "a card of people with long names on which one has %s",
+  (_, change, expected) => {
+    const people = ["Grandma Rose", "Jack"];
+    const last = compileLongfilmH3Prompt({ shot: { ...ROSE, line: ROSE.dialogue, characters: people } });
+    const film = { turns: turnsOf(ROSE.dialogue, people), people };
+    expect(read(last.replace(...change), { ...ROSE, written: last }, film)).toMatchObject(expected);
+  },
+);
+
 const firstOf = (prompt: string, line: string, looks = PLANNED.looks) =>
   longfilmShotPrompt({ ...shot, prompt, line }, { hasAnchor: true, looks });
 test.each([

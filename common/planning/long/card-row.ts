@@ -100,11 +100,13 @@ function partsOf(written: string, record: LongVideoShotRecord, turns: Turn[]): P
   return parts;
 }
 
+const anyOf = (words: string[]) => `(?:${words.map(escapeRegExp).join("|")})`;
+
 /** How they look, where what happens follows at once. Whoever writes a card anew does not tell it again. */
 function looksIn(text: string, looks: string, shown = ""): string {
   if (text.includes(looks)) return looks;
-  const sentences = new RegExp(`^(?=[^。]*：)(?:[^。「“]*。){${looks.split("。").length - 1}}`);
-  const [now] = sentences.exec(text) ?? [];
+  const known = anyOf(looks.split("。").filter(Boolean));
+  const [now] = new RegExp(`^(?:(?:[^，。：「“]+：[^。「“]*|${known})。)+`).exec(text) ?? [];
   if (now) return now;
   if (shown && text.endsWith(shown)) return text.slice(0, -shown.length).trim();
   return typedBetween(shown, shown, text) === text ? looks : "";
@@ -129,6 +131,11 @@ function changedTo(parts: Part[], given: string): Part[] {
       ? [{ ...first, now: before + was }, ...rest]
       : [...changedTo(parts.slice(0, left), before), { ...parts[left], now: was }, ...rest];
   }
+  // However it is said, a line begins behind its mark.
+  const said = parts.findLastIndex(({ kind }) => kind === "said");
+  const [, cue, line] = /^(.*「)([^」]+)$/s.exec(text) ?? [];
+  if (said > 0 && cue)
+    return [...changedTo(parts.slice(0, said), cue), { ...parts[said], now: line }, ...parts.slice(said + 1)];
   // A piece is known by the sentence before it; what happens also by that behind it.
   const at = first?.kind
     ? 0
@@ -162,9 +169,10 @@ function readOn(card: string, written: Part[], names: RegExp): Part[] {
     const find = (told: string) => Object.assign(new RegExp(told, "g"), { lastIndex: last }).exec(card)?.[0];
     // Behind a line another one's speaker is named.
     const whole = find((was.startsWith("」") ? "" : "(?<!」。)") + patternOf(was, names));
-    // How somebody speaks may stand behind their name; another changed one still begins as it did.
+    // How somebody speaks may stand behind their name; another changed one still begins as it did, and not only with a name.
     const named = /^[^\s：]+：$/.test(was) ? find(`${names.source}[^：:\\n]*[：:]`) : undefined;
-    const begun = () => (was.length > 12 ? find(escapeRegExp(was.slice(0, 12)) + TO_END) : undefined);
+    const [start] = new RegExp(`^${names.source}?.{12}`).exec(was) ?? [];
+    const begun = () => (start ? find(escapeRegExp(start) + TO_END) : undefined);
     const found = kind ? undefined : (named ?? whole ?? begun());
     if (found === undefined) {
       open.push(part);
@@ -207,7 +215,7 @@ function rowBetween(
   const { turns = [], people = [] } = film;
   const { dialogue = "", rawPrompt = "", structured = false, written = "" } = record;
   const voiced = written.match(VOICED) ?? [];
-  const names = new RegExp(`(?:${[...people, "人物", ...voiced].map(escapeRegExp).join("|")})`);
+  const names = new RegExp(anyOf([...people, "人物", ...voiced]));
   const others = Object.entries(exchanged);
   const renamed = (text: string) =>
     others.reduce((rest, [name, other]) => rest.replaceAll(name, other), text);
@@ -296,7 +304,7 @@ function exchangedOn(card: string, written: string, people: string[]): Exchanged
     const around = [...written.matchAll(new RegExp(`(.{0,2})${escapeRegExp(name)}(.)`, "gs"))];
     const others = around.flatMap((one) => {
       const [, lead, end] = one.map(escapeRegExp);
-      return new RegExp(`${lead}([^，。：\\s]{1,14}?)${end}`).exec(card)?.[1] ?? [];
+      return new RegExp(`${lead}(${anyOf(people)}|[^，。：\\s]{1,14}?)${end}`).exec(card)?.[1] ?? [];
     });
     const isUsual = (other: string) => others.filter((one) => one === other).length * 2 >= around.length;
     // The first stand in the definitions of pictures and voices, which are alike.
@@ -308,11 +316,13 @@ function exchangedOn(card: string, written: string, people: string[]): Exchanged
 
 export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film): CardRow {
   const { written = "", rawPrompt = "", structured = false } = record;
-  const exchanged = exchangedOn(card, written, film.people ?? []);
+  // 晓雨妈妈 is not 晓雨.
+  const people = (film.people ?? []).toSorted((one, other) => other.length - one.length);
+  const exchanged = exchangedOn(card, written, people);
   // Of a text that was changed in an older version only its hash is known.
   const isOwn = film.staysAsWritten || !written || (structured && isLaidOut(rawPrompt));
   const isComposed = !isOwn && hasFields(card) === hasFields(written);
-  const row = isComposed ? rowBetween(card, record, film, exchanged) : undefined;
+  const row = isComposed ? rowBetween(card, record, { ...film, people }, exchanged) : undefined;
   return { ...(row ?? rowAnew(card, record, film)), exchanged };
 }
 
