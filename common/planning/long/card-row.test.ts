@@ -104,7 +104,7 @@ test.each([
     "one more line, and what somebody does before theirs",
     [
       ["」。阿梅", "」。阿梅摇摇头，阿梅"],
-      ["。最后", "。老周笑着说：「来了。」。最后"],
+      ["。最后", "。老周清晰自然地说出台词一遍：「来了。」。最后"],
     ],
     { text: "老周推开木门 阿梅摇摇头，", line: `${PLANNED.dialogue}\n老周：来了。` },
   ],
@@ -211,6 +211,16 @@ test("how somebody speaks is told in what happens, and each line of a first text
   const now = read(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
   const line = PLANNED.dialogue.replace("外面", "外头");
   expect(now).toMatchObject({ text: "老周推开木门 （喘着气） （小声）", line });
+});
+
+test("whoever answers the only line does so behind it", () => {
+  const [said, answer] = PLANNED.dialogue.split("\n");
+  const record = { rawPrompt: PLANNED.rawPrompt, dialogue: said };
+  const last = compileLongfilmH3Prompt({ shot: { ...record, line: said } });
+  const card = last.replace("。」。 ", "。」。阿梅清晰自然地说出台词一遍：「快进来。」。 ");
+  const people = ["老周", "阿梅"];
+  const now = read(card, { ...record, written: last }, { turns: turnsOf(said, people), people });
+  expect(now).toMatchObject({ text: record.rawPrompt, line: `${said}\n${answer}`, around: undefined });
 });
 
 test("lines in another order are their speakers', also one whose voice was left out", () => {

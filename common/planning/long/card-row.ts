@@ -64,10 +64,12 @@ const SOUNDSCAPE = /(?<=overall_soundscape: ).+/;
 const TO_END = String.raw`(?:[^。\n.“「]|\.(?! ))*[。.“「]?`;
 const VOICE = /按 <Audio \d+> 的音色与语气，/;
 const VOICED = new RegExp(`[^\\s。]+${VOICE.source}`, "g");
+/** In a first text: 老周： */
+const SPEAKER = /^[^\s：]+：$/;
 const LINE_END = '[」”"]。?\\s*';
 const AROUND_NAME = new RegExp(`^${LINE_END}|${VOICE.source}`, "g");
 /** The end of a line belongs to what follows it. */
-const SENTENCE = new RegExp(`(?:」。)?[^\\s。]${TO_END}`, "g");
+const SENTENCE = new RegExp(`(?:」。\\s*)?[^\\s。]${TO_END}`, "g");
 
 /** A card as it was written: what the planner has taken from the row, in its order, and the program's own sentences. */
 function partsOf(written: string, record: LongVideoShotRecord, turns: Turn[]): Part[] {
@@ -155,8 +157,7 @@ const patternOf = (was: string, names: RegExp) =>
     .split(names)
     .map((text) => escapeRegExp(text).replace(VOICE, "(?:$&)?"))
     .join(names.source)
-    .replace(/^(?:」。|”)(?=.)/, `(?:${LINE_END})?`)
-    .replace(/^」。$/, LINE_END)
+    .replace(/^(?:」。\s*|”)/, `(?:${LINE_END})?`)
     .replace(/[「“]$/, '[「“"]')
     .replace(/：$/, "[：:]");
 
@@ -170,10 +171,12 @@ function readOn(card: string, written: Part[], names: RegExp): Part[] {
     // Behind a line another one's speaker is named.
     const whole = find((was.startsWith("」") ? "" : "(?<!」。)") + patternOf(was, names));
     // How somebody speaks may stand behind their name; another changed one still begins as it did, and not only with a name.
-    const named = /^[^\s：]+：$/.test(was) ? find(`${names.source}[^：:\\n]*[：:]`) : undefined;
+    const isSpeaker = SPEAKER.test(was);
+    const named = isSpeaker ? find(`${patternOf(was.slice(0, -1), names)}[^：:\\n]*[：:]`) : undefined;
     const [start] = new RegExp(`^${names.source}?.{12}`).exec(was) ?? [];
     const begun = () => (start ? find(escapeRegExp(start) + TO_END) : undefined);
-    const found = kind ? undefined : (named ?? whole ?? begun());
+    const isSaid = !isSpeaker || open.every((one) => one.kind === "said" || SPEAKER.test(one.was));
+    const found = kind || !isSaid ? undefined : (named ?? whole ?? begun());
     if (found === undefined) {
       open.push(part);
       continue;
@@ -198,7 +201,7 @@ function lineNow(parts: Part[], turns: Turn[], dialogue: string, names: RegExp):
     const isOther = from >= 0 && is && teller !== name;
     return now ? (isOther ? `${teller}：` : turns[at].lead) + now : [];
   });
-  const added = new RegExp(`」。\\s*(${names.source})[^「\\n]*「`, "g");
+  const added = new RegExp(`」。\\s*(${names.source})(?:${VOICE.source})?(?:清晰[^「\\n]*)?：「`, "g");
   return told.join("\n").replace(added, "\n$1：");
 }
 
@@ -224,7 +227,8 @@ function rowBetween(
   const read = readOn(former, partsOf(written, record, turns), names);
   const parts = read.flatMap((part): Part[] => {
     // Behind a line may stand what happens then.
-    const [now, then] = part.kind === "said" ? part.now.split(/」。(?=[^「]*$)/) : [part.now];
+    const [now, then] =
+      part.kind === "said" && !part.now.includes("「") ? part.now.split(/」。?/) : [part.now];
     const typed = then ? [{ kind: "around", at: 0, was: "", now: renamed(then) }] : [];
     return [{ ...part, now: renamed(now) }, ...typed];
   });
