@@ -213,6 +213,17 @@ test("how somebody speaks is told in what happens, and each line of a first text
   expect(now).toMatchObject({ text: "老周推开木门 （喘着气） （小声）", line });
 });
 
+test("how somebody looks is nothing that they say where their line was taken out of a first text", () => {
+  const [line] = PLANNED.dialogue.split("\n");
+  const { looks, rawPrompt: prompt } = PLANNED;
+  const last = longfilmShotPrompt({ ...shot, prompt, line }, { looks });
+  const card = last.replace(/Spoken.*?”/, "");
+  const people = ["老周"];
+  const record = { ...PLANNED, dialogue: line, written: last };
+  const now = read(card, record, { turns: turnsOf(line, people), people });
+  expect(now).toMatchObject({ looks, text: prompt, line: "" });
+});
+
 test("whoever answers the only line does so behind it", () => {
   const [said, answer] = PLANNED.dialogue.split("\n");
   const record = { rawPrompt: PLANNED.rawPrompt, dialogue: said };

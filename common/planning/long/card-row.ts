@@ -175,8 +175,9 @@ function readOn(card: string, written: Part[], names: RegExp): Part[] {
     const named = isSpeaker ? find(`${patternOf(was.slice(0, -1), names)}[^：:\\n]*[：:]`) : undefined;
     const [start] = new RegExp(`^${names.source}?.{12}`).exec(was) ?? [];
     const begun = () => (start ? find(escapeRegExp(start) + TO_END) : undefined);
-    const isSaid = !isSpeaker || open.every((one) => one.kind === "said" || SPEAKER.test(one.was));
-    const found = kind || !isSaid ? undefined : (named ?? whole ?? begun());
+    // Before the line that name alone only tells how somebody looks.
+    const isBefore = isSpeaker && !open.every((one) => one.kind === "said" || SPEAKER.test(one.was));
+    const found = kind || isBefore ? undefined : (named ?? whole ?? begun());
     if (found === undefined) {
       open.push(part);
       continue;
