@@ -331,14 +331,15 @@ test("how somebody looks is read where an older version has told it, behind othe
   expect([now.looks, now.text]).toEqual(["老周：白发，红裙子。", rawPrompt.replace(PLANNED.looks, "")]);
 });
 
-test("a stranger who takes somebody's place everywhere is not called after the picture of the lead", () => {
+test("a stranger who takes somebody's place everywhere is not called after the picture of the lead, also with other looks", () => {
+  const looks = "老周：白发。";
   const rawPrompt = "老周推开木门，说：“下雨了。”";
   const refs = {
     images: [{ id: "a", role: "character", name: "定妆参考" }],
     audios: [{ id: "b", speaker: "老周" }],
   };
-  const last = compileLongfilmH3Prompt({ shot: { rawPrompt, line: "" }, refs });
-  const prompt = last.replaceAll("老周", "送奶工");
-  const now = read(prompt, { rawPrompt, written: last }, { people: ["老周"] });
+  const last = compileLongfilmH3Prompt({ shot: { looks, rawPrompt, line: "" }, refs });
+  const prompt = last.replace("白发", "黑色短发，蓝马甲").replaceAll("老周", "送奶工");
+  const now = read(prompt, { looks, rawPrompt, written: last }, { people: ["老周"] });
   expect(now).toMatchObject({ exchanged: { 老周: "送奶工" }, around: undefined });
 });

@@ -306,14 +306,14 @@ function rowAnew(card: string, record: LongVideoShotRecord, film: Film): Row {
 
 function exchangedOn(card: string, written: string, people: string[]): Exchanged {
   const heirOf = (name: string) => {
-    const around = [...written.matchAll(new RegExp(`(.{0,2})${escapeRegExp(name)}(.)`, "gs"))];
+    // The definitions of pictures and voices are alike: …（老周）
+    const around = [...written.matchAll(new RegExp(`(.{0,2})(?<!（)${escapeRegExp(name)}(.)`, "gs"))];
     const others = around.flatMap((one) => {
       const [, lead, end] = one.map(escapeRegExp);
       return new RegExp(`${lead}(${anyOf(people)}|[^，。：\\s]{1,14}?)${end}`).exec(card)?.[1] ?? [];
     });
     const isUsual = (other: string) => others.filter((one) => one === other).length * 2 >= around.length;
-    // The first stand in the definitions of pictures and voices, which are alike.
-    return others.findLast(isUsual) ?? name;
+    return others.find(isUsual) ?? name;
   };
   const gone = people.filter((name) => written.includes(name) && !card.includes(name));
   return Object.fromEntries(gone.map((name) => [name, heirOf(name)]));
