@@ -136,16 +136,38 @@ test.each([
   },
 );
 
+test("whoever is quoted in a first text's line does not say it", () => {
+  const row = { rawPrompt: "老周推开木门，阿梅坐下", dialogue: "老周：阿梅说：“下雨了。”\n阿梅：没有。" };
+  const people = ["老周", "阿梅"];
+  const last = longfilmShotPrompt({ ...shot, prompt: row.rawPrompt, line: row.dialogue });
+  const now = read(
+    last.replace("坐下", "起身"),
+    { ...row, written: last },
+    { turns: turnsOf(row.dialogue, people), people },
+  );
+  expect(now).toMatchObject({ text: "老周推开木门，阿梅起身", line: row.dialogue });
+});
+
+test("a stranger who takes somebody's place in all of an ordered card is no one of the others there", () => {
+  const people = ["老周", "阿梅"];
+  const images = people.map((name) => ({ id: name, role: "character", name }));
+  const row = { ...PLANNED, rawPrompt: "老周推开木门，阿梅坐下" };
+  const last = compileLongfilmH3Prompt({ shot: { ...row, line: row.dialogue }, turns, refs: { images } });
+  const card = last.replaceAll("阿梅", "邮差").replace("木门", "木门笑了");
+  const now = read(card, { ...row, written: last }, { turns, people });
+  expect(now).toMatchObject({ exchanged: { 阿梅: "邮差" }, line: "老周：外面下雨了。\n邮差：快进来。" });
+});
+
 const ROSE = {
   looks: "Grandma Rose：silver bun。Jack：grey hoodie。",
   rawPrompt: "Grandma Rose pours tea，Jack sits down",
-  dialogue: "Grandma Rose：Dinner's ready!",
+  dialogue: "Grandma Rose：She said “in a minute”, right?",
 };
 test.each([
   [
     "left",
     [/，Jack sits down|Jack：.*?。/g, ""],
-    { looks: "Grandma Rose：silver bun。", text: "Grandma Rose pours tea" },
+    { looks: "Grandma Rose：silver bun。", text: "Grandma Rose pours tea", line: ROSE.dialogue },
   ],
   [
     "another way to speak",
@@ -153,7 +175,7 @@ test.each([
     { looks: ROSE.looks, text: ROSE.rawPrompt, line: ROSE.dialogue },
   ],
 ] as [string, [RegExp, string], object][])(
-  "a card of people with long names on which one has %s",
+  "a card of people with long names, of whom one quotes somebody, and on which one has %s",
   (_, change, expected) => {
     const people = ["Grandma Rose", "Jack"];
     const last = compileLongfilmH3Prompt({ shot: { ...ROSE, line: ROSE.dialogue, characters: people } });

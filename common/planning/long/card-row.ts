@@ -170,9 +170,12 @@ function readOn(card: string, written: Part[], names: RegExp): Part[] {
     const find = (told: string) => Object.assign(new RegExp(told, "g"), { lastIndex: last }).exec(card)?.[0];
     // Behind a line another one's speaker is named.
     const whole = find((was.startsWith("」") ? "" : "(?<!」。)") + patternOf(was, names));
-    // How somebody speaks may stand behind their name; another changed one still begins as it did, and not only with a name.
+    // How somebody speaks may stand behind their name, which begins a line: in 外婆说：“走吧。” she is quoted. Another changed one
+    // still begins as it did, and not only with a name.
     const isSpeaker = SPEAKER.test(was);
-    const named = isSpeaker ? find(`${patternOf(was.slice(0, -1), names)}[^：:\\n]*[：:]`) : undefined;
+    const named = isSpeaker
+      ? find(`(?<![^\\n“"「])${patternOf(was.slice(0, -1), names)}[^：:\\n]*[：:]`)
+      : undefined;
     const [start] = new RegExp(`^${names.source}?.{12}`).exec(was) ?? [];
     const begun = () => (start ? find(escapeRegExp(start) + TO_END) : undefined);
     // Before the line that name alone only tells how somebody looks.
@@ -310,7 +313,8 @@ function exchangedOn(card: string, written: string, people: string[]): Exchanged
     const around = [...written.matchAll(new RegExp(`(.{0,2})(?<!（)${escapeRegExp(name)}(.)`, "gs"))];
     const others = around.flatMap((one) => {
       const [, lead, end] = one.map(escapeRegExp);
-      return new RegExp(`${lead}(${anyOf(people)}|[^，。：\\s]{1,14}?)${end}`).exec(card)?.[1] ?? [];
+      const anybody = new RegExp(`${lead}(${anyOf(people)}|[^，。：\\s]{1,14}?)${end}`, "g");
+      return [...new Set(Array.from(card.matchAll(anybody), ([, other]) => other))];
     });
     const isUsual = (other: string) => others.filter((one) => one === other).length * 2 >= around.length;
     return others.find(isUsual) ?? name;
