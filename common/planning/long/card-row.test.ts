@@ -39,6 +39,7 @@ test.each([
     "妈，我回来了。",
   ],
   ["a line in other quotes", FIRST.replace(/“.*?”/, '"妈，开门。"'), "她推开门。", "妈，开门。"],
+  ["a word behind the line", FIRST.replace("” ", "” 忽然 "), "她推开门。 忽然", "妈，我回来了。"],
   ["no line", FIRST.replace(LINE, ""), "她推开门。", ""],
   ["a text with its own line", "她笑着说：“真香！”", "她笑着说：“真香！”", ""],
 ])("a first prompt in which the user has put %s", (_, prompt, text, line) => {

@@ -147,7 +147,7 @@ function changedTo(parts: Part[], given: string): Part[] {
   if (at >= 0) return parts.with(at, { ...parts[at], now });
   const typed = { kind: own ? "around" : "typed", at: 0, was: "", now };
   // Its pictures and voices are told anew.
-  const isDefinition = own.includes("@<ref:");
+  const isDefinition = own.includes("来自 @<ref:");
   return /[\p{L}\p{N}]/u.test(now) && !isDefinition ? [...parts, typed] : parts;
 }
 
@@ -231,9 +231,9 @@ function rowBetween(
   const read = readOn(former, partsOf(written, record, turns), names);
   const parts = read.flatMap((part): Part[] => {
     // Behind a line may stand what happens then.
-    const [now, then] =
-      part.kind === "said" && !part.now.includes("「") ? part.now.split(/」。?/) : [part.now];
-    const typed = then ? [{ kind: "around", at: 0, was: "", now: renamed(then) }] : [];
+    const isOpen = part.kind !== "said" || /[「“]/.test(part.now);
+    const [now, then] = isOpen ? [part.now] : part.now.split(/[」”]。?\s*/);
+    const typed = then ? [{ kind: "around", at: 0, was: "", now: renamed(then.replace(/。$/, "")) }] : [];
     return [{ ...part, now: renamed(now) }, ...typed];
   });
   const own = parts.filter(({ kind }) => !kind);
