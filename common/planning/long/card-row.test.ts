@@ -366,3 +366,11 @@ test("a stranger who takes somebody's place everywhere is not called after the p
   const now = read(prompt, { looks, rawPrompt, written: last }, { people: ["老周"] });
   expect(now).toMatchObject({ exchanged: { 老周: "送奶工" }, around: undefined });
 });
+
+test("whoever is named only beside their photo is exchanged there", () => {
+  const rawPrompt = "[Shot 1] 她擦着柜台。";
+  const last = `${rawPrompt}\n\n参考图顺序绑定：@<ref:a>（老周）；严格保持已绑定人物五官服饰。`;
+  const record = { rawPrompt, written: last, structured: true };
+  const { exchanged } = read(last.replace("老周", "阿梅"), record, { people: ["老周", "阿梅"] });
+  expect(exchanged).toEqual({ 老周: "阿梅" });
+});

@@ -309,8 +309,8 @@ function rowAnew(card: string, record: LongVideoShotRecord, film: Film): Row {
 
 function exchangedOn(card: string, written: string, people: string[]): Exchanged {
   const heirOf = (name: string) => {
-    // The definitions of pictures and voices are alike: …（老周）
-    const around = [...written.matchAll(new RegExp(`(.{0,2})(?<!（)${escapeRegExp(name)}(.)`, "gs"))];
+    // The definitions of pictures and voices end alike: 语气参考（老周）
+    const around = [...written.matchAll(new RegExp(`(..参考（|.{0,2})${escapeRegExp(name)}(.)`, "gs"))];
     const others = around.flatMap((one) => {
       const [, lead, end] = one.map(escapeRegExp);
       const anybody = new RegExp(`${lead}(${anyOf(people)}|[^，。：\\s]{1,14}?)${end}`, "g");
