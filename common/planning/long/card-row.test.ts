@@ -374,3 +374,10 @@ test("whoever is named only beside their photo is exchanged there", () => {
   const { exchanged } = read(last.replace("老周", "阿梅"), record, { people: ["老周", "阿梅"] });
   expect(exchanged).toEqual({ 老周: "阿梅" });
 });
+
+test("a word that is typed before the first speaker of a first text leaves everybody their line", () => {
+  const last = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
+  const people = ["老周", "阿梅"];
+  const now = read(last.replace("“老周", "“（低声）老周"), { ...PLANNED, written: last }, { turns, people });
+  expect(now).toMatchObject({ text: "老周推开木门 （低声）", line: PLANNED.dialogue });
+});

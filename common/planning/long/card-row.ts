@@ -170,11 +170,11 @@ function readOn(card: string, written: Part[], names: RegExp): Part[] {
     const find = (told: string) => Object.assign(new RegExp(told, "g"), { lastIndex: last }).exec(card)?.[0];
     // Behind a line another one's speaker is named.
     const whole = find((was.startsWith("」") ? "" : "(?<!」。)") + patternOf(was, names));
-    // How somebody speaks may stand behind their name, which begins a line: in 外婆说：“走吧。” she is quoted. Another changed one
-    // still begins as it did, and not only with a name.
+    // How somebody speaks may stand behind their name, the first of its line: in 老周：外婆说：“走吧。” she is quoted. Another
+    // changed one still begins as it did, and not only with a name.
     const isSpeaker = SPEAKER.test(was);
     const named = isSpeaker
-      ? find(`(?<![^\\n“"「])${patternOf(was.slice(0, -1), names)}[^：:\\n]*[：:]`)
+      ? find(`(?<=[\\n“"「][^：:\\n]*)${patternOf(was.slice(0, -1), names)}[^：:\\n]*[：:]`)
       : undefined;
     const [start] = new RegExp(`^${names.source}?.{12}`).exec(was) ?? [];
     const begun = () => (start ? find(escapeRegExp(start) + TO_END) : undefined);
