@@ -127,6 +127,32 @@ test.each([
     { around: "", text: "老周坐下 老周压低声音" },
   ],
   ["fewer line ends", [[/\n\n/g, "\n"]], {}],
+  ["no full stop between two lines", [["」。阿梅", "」阿梅"]], {}],
+  ["other quotation marks", [[/「(.*?)」/g, "“$1”"]], {}],
+  [
+    "a line that quotes somebody and goes on",
+    [["快进来。", "妈说「别来」。我不听。"]],
+    { line: "老周：外面下雨了。\n阿梅：妈说「别来」。我不听。" },
+  ],
+  ["a second line in short words", [["阿梅清晰自然地说出台词一遍", "阿梅轻声说"]], { around: "轻声说" }],
+  [
+    "an answer in short words",
+    [["。最后", "。老周：「来了。」最后"]],
+    { line: `${PLANNED.dialogue}\n老周：来了。` },
+  ],
+  [
+    "a line before the first one",
+    [["老周清晰", "阿梅清晰自然地说出台词一遍：「喂！」。老周清晰"]],
+    { line: `阿梅：喂！\n${PLANNED.dialogue}` },
+  ],
+  [
+    "something that is done 一遍, and another line",
+    [
+      ["推开木门", "把钱又数了一遍"],
+      ["快进来", "别数了"],
+    ],
+    { text: "老周把钱又数了一遍", line: "老周：外面下雨了。\n阿梅：别数了。" },
+  ],
 ] as [string, [string | RegExp, string][], object][])(
   "on an ordered segment's card in which the user has put %s",
   (_, changes, expected) => {
@@ -190,6 +216,11 @@ const firstOf = (prompt: string, line: string, looks = PLANNED.looks) =>
 test.each([
   ["what happens", "老周推开木门，慢慢笑了", { text: "老周推开木门，慢慢笑了", line: "" }],
   [
+    "a list of shots",
+    "0-4秒：老周推开木门。 画面：外面下着雨。",
+    { text: "0-4秒：老周推开木门。 画面：外面下着雨。", line: "" },
+  ],
+  [
     "its first text, with another word",
     firstOf("老周推开铁门", PLANNED.dialogue),
     { text: "老周推开铁门", line: PLANNED.dialogue },
@@ -234,6 +265,15 @@ test("how somebody speaks is told in what happens, and each line of a first text
   const now = read(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
   const line = PLANNED.dialogue.replace("外面", "外头");
   expect(now).toMatchObject({ text: "老周推开木门 （喘着气） （小声）", line });
+});
+
+test("a line that was planned off-screen stays so when another one of the first text is changed", () => {
+  const dialogue = "阿梅（画外音）：快进来。\n老周：外面下雨了。";
+  const last = firstOf(PLANNED.rawPrompt, dialogue);
+  const people = ["老周", "阿梅"];
+  const record = { ...PLANNED, dialogue, written: last };
+  const now = read(last.replace("外面", "外头"), record, { turns: turnsOf(dialogue, people), people });
+  expect(now).toMatchObject({ text: PLANNED.rawPrompt, line: dialogue.replace("外面", "外头") });
 });
 
 test("how somebody looks is nothing that they say where their line was taken out of a first text", () => {
