@@ -331,8 +331,11 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
   // Of a text that was changed in an older version only its hash is known.
   const isOwn = film.staysAsWritten || !written || (structured && isLaidOut(rawPrompt));
   const isComposed = !isOwn && hasFields(card) === hasFields(written);
-  const row = isComposed ? rowBetween(card, record, { ...film, people }, exchanged) : undefined;
-  return { ...(row ?? rowAnew(card, record, film)), exchanged };
+  const row =
+    (isComposed && rowBetween(card, record, { ...film, people }, exchanged)) || rowAnew(card, record, film);
+  // What is read out over the film never stood here.
+  const line = (film.turns?.length === 0 && record.dialogue) || row.line;
+  return { ...row, line, exchanged };
 }
 
 const SAID = /[：:]\s*(?:「.*?」|“.*?”|".*?")|<d>.*?<\/d>/g;

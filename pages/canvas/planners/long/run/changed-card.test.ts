@@ -793,3 +793,18 @@ test("a line that is read out over the film is nobody's, whoever a model has hea
   await order(laid, shot.id);
   expect(laid.shots()[0].longform).toMatchObject({ characters: [], dialogue: "下雨了。" });
 });
+
+test.each([
+  "林夏把报纸摊在桌上。",
+  "[Shot 1] 林夏放下报纸，说：“走吧。”",
+  "integrated_multimodal_description: 暖光。 [Shot 1] 林夏放下报纸。\n\noverall_soundscape: 雨声\n\nnon_diegetic_music: N/A",
+])("a film that is read out keeps a segment's sentence when its card is written anew: %s", async (prompt) => {
+  const row = { seconds: 10, prompt: "林夏看报", line: "下雨了。", characters: ["林夏"] };
+  const laid = await laidFilm([row], { audioSource: "narration", storyBible: bibleOf({ 林夏: "短发" }) });
+  const [shot] = laid.shots();
+  for (const text of [prompt, prompt.replace("报纸", "旧报纸")]) {
+    shot.prompt = text;
+    await order(laid, shot.id);
+    expect(laid.shots()[0].longform.dialogue).toBe("下雨了。");
+  }
+});
