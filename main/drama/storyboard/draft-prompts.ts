@@ -110,6 +110,7 @@ function planPrompt(
       `硬约束：0–${crisis}s 只做纯剧情升级；包含 ${crisis}–${half}s 的 Clip 演常规解法失败；落在 0–${half}s 内的 Clip 一律 product:false；首个含产品 Clip 从 ${half}s 或更晚开始；最后一段恰好结束于 ${duration}s。`,
     duration === 0 &&
       "硬约束：整片的前一半 product:false，先演纯剧情升级，再演常规解法失败；首个含产品 Clip 从一半处或更晚开始；最后一段恰好结束于全片时长。",
+    "没有商品、店铺或服务要推广时，product 只标出局面翻转的那一半：照样从一半处起写 true，演剧情自己的翻转，不要编出商品。",
     duration === 0 && fastMode && "每段 10–15 秒，不要切出 4–6 秒的碎段。",
     duration > 0 && fastMode && `最多 ${fastClipLimit(duration)} 个 Clip，${pieces}，不要切出 4–6 秒的碎段。`,
     correction,

@@ -3,6 +3,7 @@ import { parseRowSeconds } from "../../../common/planning/storyboard-times";
 import { TABLE, tableWith } from "../film.fixture";
 import { auditStoryboardDialogue } from "./audit";
 import { submitDraft } from "./draft";
+import { buildDraftPrompt } from "./draft-prompts";
 import type { StoryboardDraft } from "./draft-rows";
 import { durationFrom, impossibleLength } from "./lengths";
 import { repairRange } from "./repairs";
@@ -170,6 +171,12 @@ test.each([
   ["一共 4 行", [PLAN, batch(TABLE.rows)]],
   ["应从 8s 接续", [PLAN, batch(tableWith([3, 0, "Shot 3｜9–11.5s"]).rows.slice(0, 4))]],
 ])("a draft refuses with %s", (error, calls) => expect(() => draftAfter(...calls)).toThrow(error));
+
+test("a plan needs a half with the product, and who sells nothing is told what that means", () => {
+  expect(() => draftAfter(plan(clip(15, false), clip(30, false)))).toThrow("产品首次入场");
+  for (const duration of [0, 30])
+    expect(buildDraftPrompt({ ...EMPTY, duration }, "")).toContain("不要编出商品");
+});
 
 test("a draft takes figures, answers and rows as models write them", () => {
   const written = { ...PLAN, phase: undefined, duration: "30秒", continuity: { 人物: ["林晚", "周桂芬"] } };
