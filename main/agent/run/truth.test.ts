@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
+import type { ToolResult } from "../../base/tools/record";
 import { FILMS_FOLLOW } from "../unattended";
 import { done, paidTool, type Script, startAgent } from "./run.fixture";
 import type { AgentRunInput, RunFlow } from "./state";
@@ -412,20 +413,30 @@ describe("a reply", () => {
   const late = { ok: false, error: "已停止等待", noRetrySameRequest: true };
   const draw = call("generate_image");
 
-  /** Plays a run whose canvas has a card with this status. */
+  /** Plays a run whose canvas has a card of this type and status. What is booked is asked for first. */
   async function play(
     message: string,
     script: Script,
     input: Partial<AgentRunInput> = {},
-    { status = "ready", result = done(), flow = {} as Partial<RunFlow>, settings = {} } = {},
+    {
+      type = "image",
+      status = "ready",
+      result = done(),
+      booked = undefined as ToolResult | undefined,
+      flow = {} as Partial<RunFlow>,
+      settings = {},
+    } = {},
   ) {
-    const nodes = [{ id: "n1", type: "video", title: "早餐", status }];
+    const nodes = [{ id: "n1", type, title: "早餐", status }];
     const asked: boolean[] = [];
     const buy = vi.fn(async () => result);
     const buys = ["paint", "generate_image", "generate_video"].map((name) =>
       paidTool(buy, { name, needsConfirm: true }),
     );
-    const books = paidTool(async () => ({ ok: true }), { name: "schedule_create", sideEffect: "external" });
+    const books = paidTool(async (_, { askUser }) => booked ?? { ok: await askUser!("每天花费积分", {}) }, {
+      name: "schedule_create",
+      sideEffect: "external",
+    });
     const { run, requests, judged } = startAgent({
       tools: [...buys, books],
       settings,
@@ -463,6 +474,9 @@ describe("a reply", () => {
     ["先别生成图片，改一下标题", "标题改好了。", lacks("picture"), CALL],
     ["第二句改得狠一点", "改好了。", lacks("work"), CALL],
     ["明早八点叫我带身份证", { reply: "好，明早八点喊你！", changed: "明早的提醒" }, lacks("work"), CALL],
+    ["我要一条15秒的短视频", "好的，马上为您制作！", lacks("film"), FILM],
+    ["要两张猫的头像", "好的！", lacks("picture"), CALL],
+    ["要个简单点的标志", "好的！", lacks("picture"), CALL],
     ["继续", "本轮步数已用尽，请回复「继续」。", lacks("picture"), "剩余 15 步可用"],
     ["给我写个雨夜的提示词", PROMPT, lacks("none", true), "提示词应该放在画布上"],
     ["给我讲讲怎么写提示词", PROMPT, lacks("none", true), ""],
@@ -497,7 +511,7 @@ describe("a reply", () => {
   const step = { nextStep: "先读 Stage 3 规范。" };
   type More = Parameters<typeof play>[3];
   test.each<[string, string, Script, Partial<AgentRunInput>?, More?]>([
-    ["was only thanked for", "谢谢，辛苦了", [POLITE]],
+    ["was only thanked for", "谢谢，不要图了", [POLITE]],
     ["follows its user's no", "帮我用产品图做三张封面", [draw, MORE], no],
     ["tells of a picture that is late", "帮我画一只猫", [draw, WAIT], {}, { result: late }],
     ["only speaks of a film", "视频最长能做多长", [{ reply: "15 秒。", changed: "" }]],

@@ -33,7 +33,9 @@ export const asksForWork = (message: string) => ACTION_REQUEST.test(message);
 /** A wrong guess costs a short question. Who orders a film names it last: 做条视频, but 视频能做多长. */
 export const mayWantWork = (message: string) =>
   asksForWork(message) ||
-  /来[一两三]|画[两三]|改|换|删|画布|(?:[来做画拍剪出变]|设计|制作).*(?:视频|片|短剧|图|海报)/.test(message);
+  /[来要][一两三]|要[个张]|画[两三]|改|换|删|画布|(?:[来做画拍剪出变]|设计|制作).*(?:视频|片|短剧|图|海报)/.test(
+    message,
+  );
 
 /** A word that says that work was done. */
 export const CLAIMED_DONE =
