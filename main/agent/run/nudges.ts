@@ -1,4 +1,4 @@
-import { nodesIn } from "../../../common/records/node-view";
+import { type NodeView, nodesIn } from "../../../common/records/node-view";
 import type { OwnWord } from "../types";
 import { CHAT_LIMIT_NAME } from "../unattended";
 import { type Judgement, whatIsLeft } from "./reading";
@@ -82,10 +82,8 @@ function knownPush(run: Run, reply: string, others: number): string {
 }
 
 const UNDER_WAY = ["queued", "generating", "parsing"];
-async function beingMade({ context }: Run): Promise<string[]> {
-  const listed = await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined);
-  return nodesIn(listed).flatMap(({ status, title }) => (UNDER_WAY.includes(status) ? `「${title}」` : []));
-}
+const comingOf = (nodes: NodeView[]) =>
+  nodes.flatMap(({ status, title }) => (UNDER_WAY.includes(status) ? `「${title}」` : []));
 
 /** Whether the reply may leave something undone. After a no, and while a call's work may still come, there is a reason to stop. */
 function isInQuestion(run: Run, reply: string, { isPromise, isClaim }: OwnWord): boolean {
@@ -101,7 +99,12 @@ function isInQuestion(run: Run, reply: string, { isPromise, isClaim }: OwnWord):
   return breaksOff || isClaim || isWanted || run.left !== "none" || CLAIMED_DONE.test(reply);
 }
 
-function pushFor(run: Run, reply: string, left: Judgement["left"] | "prompt"): string {
+function pushFor(
+  run: Run,
+  reply: string,
+  left: Judgement["left"] | "prompt",
+  nodes: readonly NodeView[],
+): string {
   const { flow, settings, context, state } = run;
   const blocked = flow?.stage?.()?.blocked;
   if (blocked) return `${blocked} 请只输出一个 JSON 对象推进当前阶段。`;
@@ -111,7 +114,10 @@ function pushFor(run: Run, reply: string, left: Judgement["left"] | "prompt"): s
   if (left === "prompt") return MISSING.prompt;
   // With nobody there no tool is named that leads to a price, nor one of which the message does not speak.
   const [first, ...more] = context.unattended ? [] : missingMedia(run);
-  if (first && [first, ...more].some((one) => one === left)) return MISSING[first];
+  // 拼成一条 and 给我成片 may mean the film that is there; a stage wants a new one.
+  const isNew = flow?.stage?.()?.videos || !nodes.some(({ type }) => type === "video");
+  const mayBeThere = first === "film" && !isNew;
+  if (first && !mayBeThere && [first, ...more].some((one) => one === left)) return MISSING[first];
   return settings.nudgeHint || (madeAnything(run) ? "" : NOTHING_MADE) + NOTHING_FOLLOWS;
 }
 
@@ -127,7 +133,8 @@ export async function correction(run: Run, reply: string, others: number, own: O
   const mayGoBack = mayPush && !run.isTold;
   // What a task has come to is told by its last reply.
   if ((!mayGoBack && !context.unattended) || !isInQuestion(run, reply, own)) return "";
-  const judged = await whatIsLeft(run, reply, deedsOf(run, await beingMade(run)));
+  const nodes = nodesIn(await context.canvas.call("canvas_list_nodes", {}).catch(() => undefined));
+  const judged = await whatIsLeft(run, reply, deedsOf(run, comingOf(nodes)));
   // Unread, only the model's own word counts.
   const { left, text } = judged ?? { left: own.isPromise ? "work" : "none", text: true };
   run.left = left;
@@ -136,7 +143,7 @@ export async function correction(run: Run, reply: string, others: number, own: O
   if (lacks === "none" || lacks === "told" || !mayGoBack || state.cancelled) return "";
   run.sentAt = state.toolCalls.length;
   if (text) run.kept = withKept(run, withoutPromise(reply));
-  return pushFor(run, reply, lacks) + (text ? IS_KEPT : IS_UNSEEN);
+  return pushFor(run, reply, lacks, nodes) + (text ? IS_KEPT : IS_UNSEEN);
 }
 
 /** Of a text that asks to wait for the rest, the text. */

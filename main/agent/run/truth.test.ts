@@ -529,6 +529,17 @@ describe("a reply", () => {
     ]);
   });
 
+  test.each<[string, string, string, Partial<RunFlow>?]>([
+    ["把这两段视频拼成一条", "video", CALL],
+    ["再做一条雨伞的视频", "video", CALL],
+    ["做一条雨伞的视频", "image", FILM],
+    ["先做海报，再做条视频", "video", PICTURE],
+    ["首帧可以", "video", FILM, { stage: () => ({ videos: true }) }],
+  ])("asks for a film's card where none can be meant: %s, beside a %s", async (message, type, push, flow) => {
+    const script = [{ reply: "好的！", done: false }, lacks("film"), POLITE];
+    expect((await play(message, script, {}, { type, flow })).push).toContain(push);
+  });
+
   test("is judged, too, while something else is being made", async () => {
     const script = ["好的，这就画！", lacks("picture"), draw, POLITE];
     expect((await play("再画一张封面", script, {}, { status: "generating" })).bought).toBe(1);
