@@ -26,6 +26,8 @@ export function consentDuring(run: Run, workId: string) {
     run.emit({ type: "agent:confirm", ...request, step: run.state.steps });
     const answer = await pausedFor<ConfirmAnswer>(run, () => confirm(request), false);
     const ok = answer === true || (isRecord(answer) && answer.approve === true);
+    // With nobody there it was no user who said no.
+    if (!run.context.unattended) run.declined.set(tool, ok ? 0 : 1);
     // The work's own card tells how it went; here the waiting is over.
     const error = ok ? "" : "user_rejected";
     run.emit({ type: "agent:tool_result", id, tool, title, ok, error, step: run.state.steps });

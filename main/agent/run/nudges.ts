@@ -4,7 +4,7 @@ import { CHAT_LIMIT_NAME } from "../unattended";
 import { type Judgement, whatIsLeft } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
-import { deedsOf, made, madeAnything } from "./truth";
+import { deedsOf, failed, made, madeAnything } from "./truth";
 import {
   asksForWork,
   asksToWait,
@@ -85,16 +85,22 @@ const UNDER_WAY = ["queued", "generating", "parsing"];
 const comingOf = (nodes: NodeView[]) =>
   nodes.flatMap(({ status, title }) => (UNDER_WAY.includes(status) ? `「${title}」` : []));
 
+/** What is made, with nobody there to agree to it. */
+const mightBuyAgain = (run: Run) => run.context.unattended === true && madeAnything(run, run.passedOn);
+
 /** Whether the reply may leave something undone. After a no, and while a call's work may still come, there is a reason to stop. */
 function isInQuestion(run: Run, reply: string, { isPromise, isClaim }: OwnWord): boolean {
-  const { state, context, flow, declined, input } = run;
-  const isOutside = state.toolCalls.some((call) => call.isUnclear || call.sideEffect === "external");
-  if (isOutside || state.subtasks.length > 0 || run.isTooDear) return false;
+  const { state, flow, declined, input } = run;
+  const { toolCalls, subtasks } = state;
+  if (toolCalls.some(({ isUnclear }) => isUnclear) || subtasks.length > 0 || run.isTooDear) return false;
   if ([...declined.values()].some(Boolean)) return false;
+  // A reminder or a post that has failed may be called done.
+  const hasFailed = failed(run).some(({ sideEffect }) => sideEffect === "external");
+  if (hasFailed && (isPromise || isClaim !== false)) return true;
+  if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
+  if (mightBuyAgain(run)) return false;
   const breaksOff = isPromise || asksToWait(reply) || FAKE_EXHAUSTION.test(reply);
-  // With nobody there it might be bought again.
-  if (madeAnything(run, run.passedOn))
-    return !context.unattended && (breaksOff || missingMedia(run).length > 0);
+  if (madeAnything(run, run.passedOn)) return breaksOff || missingMedia(run).length > 0;
   const isWanted = flow?.wantsChange || flow?.stage?.() !== undefined || mayWantWork(input.message);
   return breaksOff || isClaim || isWanted || run.left !== "none" || CLAIMED_DONE.test(reply);
 }
@@ -141,6 +147,7 @@ export async function correction(run: Run, reply: string, others: number, own: O
   const isPrompt = judged?.text && PROMPT_REQUEST.test(input.message) && !madeAnything(run);
   const lacks = left === "none" && isPrompt && isOpen(run, "canvas_write_node") ? "prompt" : left;
   if (lacks === "none" || lacks === "told" || !mayGoBack || state.cancelled) return "";
+  if (lacks !== "work" && mightBuyAgain(run)) return "";
   run.sentAt = state.toolCalls.length;
   if (text) run.kept = withKept(run, withoutPromise(reply));
   return pushFor(run, reply, lacks, nodes) + (text ? IS_KEPT : IS_UNSEEN);

@@ -529,6 +529,24 @@ describe("a reply", () => {
     ]);
   });
 
+  const book = call("schedule_create");
+  const REFUSED = { booked: { ok: false, error: "没有写时间" } };
+  const SET = { reply: "封面画好了，提醒也设好了。", changed: "提醒" };
+  const UNSET = { reply: "提醒没有设成。", changed: "" };
+  const atDesk = { confirm: async () => ({ approve: false as const, reason: "需要你在电脑上确认" }) };
+  test.each<[boolean, string, Script, Partial<AgentRunInput>?, More?]>([
+    [true, "calls set what was refused", [book, SET, lacks("work")], {}, REFUSED],
+    [true, "calls it so beside a picture", [draw, book, SET, lacks("work")], {}, REFUSED],
+    [true, "tells a phone so", [draw, book, SET, lacks("work")], PHONE, REFUSED],
+    [true, "calls set what a phone may not allow", [book, SET, lacks("work")], { ...PHONE, ...atDesk }],
+    [false, "shows a phone the first picture", [draw, book, MORE, lacks("picture")], PHONE, REFUSED],
+    [false, "says that it was refused", [book, UNSET, lacks("work")], {}, REFUSED],
+    [false, "follows a no that its tool was told", [book, { reply: "好，不设。" }, lacks("work")], no],
+  ])("goes back, or not: %s, where it %s", async (goesBack, _, script, input, more) => {
+    const { push } = await play("画三张封面，晚上提醒我发", [...script, POLITE], input, more);
+    expect(push !== "").toBe(goesBack);
+  });
+
   test.each<[string, string, string, Partial<RunFlow>?]>([
     ["把这两段视频拼成一条", "video", CALL],
     ["再做一条雨伞的视频", "video", CALL],

@@ -81,14 +81,14 @@ export const stepOf = (id: string) => id.replace(/\d+$/, "");
 type Failure = Pick<ToolCallRecord, "title" | "isUnclear" | "sideEffect"> & { reason?: string };
 
 /** Calls that were to spend or to change something and failed, unless a later step has made it good. */
-function failed({ state, refused }: Run): Failure[] {
+export function failed({ state, refused }: Run): Failure[] {
   const { toolCalls } = state;
   const broken = toolCalls.flatMap((call, index) =>
     call.ok || call.isEarlier || call.sideEffect === "none" ? [] : { ...call, after: index + 1 },
   );
   const due = refused
     .filter(({ isExcused }) => !isExcused)
-    .map((call) => ({ ...call, about: "", sideEffect: "none", isUnclear: false }));
+    .map((call) => ({ ...call, about: "", isUnclear: false }));
   return [...broken, ...due].filter(({ id, tool, about, after }) => {
     // Another picture does not stand in for the one that is missing.
     const isSame = (call: ToolCallRecord) => !about || !call.about || call.about === about;
