@@ -4,7 +4,7 @@ import { CHAT_LIMIT_NAME } from "../unattended";
 import { type Judgement, whatIsLeft } from "./reading";
 import { isStaged } from "./stage-gate";
 import type { Run } from "./state";
-import { deedsOf, failed, made, madeAnything } from "./truth";
+import { deedsOf, failed, laidCards, made, madeAnything, wasForbidden } from "./truth";
 import {
   asksForWork,
   asksToWait,
@@ -88,6 +88,16 @@ const comingOf = (nodes: NodeView[]) =>
 /** What is made, with nobody there to agree to it. */
 const mightBuyAgain = (run: Run) => run.context.unattended === true && madeAnything(run, run.passedOn);
 
+/**
+ * Whether it asks for 「继续」, and nobody has to say it. On a phone its user may want to see the first one, and a task's cards
+ * are made into films when its run is over.
+ */
+function stopsForNothing(run: Run, reply: string): boolean {
+  const { context, input } = run;
+  const isOthers = input.channelContext || (context.unattended && laidCards(run).size > 0);
+  return FAKE_EXHAUSTION.test(reply) && !isOthers && !wasForbidden(run);
+}
+
 /** Whether the reply may leave something undone. After a no, and while a call's work may still come, there is a reason to stop. */
 function isInQuestion(run: Run, reply: string, { isPromise, isClaim }: OwnWord): boolean {
   const { state, flow, declined, input } = run;
@@ -96,7 +106,7 @@ function isInQuestion(run: Run, reply: string, { isPromise, isClaim }: OwnWord):
   if ([...declined.values()].some(Boolean)) return false;
   // A reminder or a post that has failed may be called done.
   const hasFailed = failed(run).some(({ sideEffect }) => sideEffect === "external");
-  if (hasFailed && (isPromise || isClaim !== false)) return true;
+  if ((hasFailed && (isPromise || isClaim !== false)) || stopsForNothing(run, reply)) return true;
   if (toolCalls.some(({ sideEffect }) => sideEffect === "external")) return false;
   if (mightBuyAgain(run)) return false;
   const breaksOff = isPromise || asksToWait(reply) || FAKE_EXHAUSTION.test(reply);
@@ -147,7 +157,7 @@ export async function correction(run: Run, reply: string, others: number, own: O
   const isPrompt = judged?.text && PROMPT_REQUEST.test(input.message) && !madeAnything(run);
   const lacks = left === "none" && isPrompt && isOpen(run, "canvas_write_node") ? "prompt" : left;
   if (lacks === "none" || lacks === "told" || !mayGoBack || state.cancelled) return "";
-  if (lacks !== "work" && mightBuyAgain(run)) return "";
+  if (lacks !== "work" && mightBuyAgain(run) && !stopsForNothing(run, reply)) return "";
   run.sentAt = state.toolCalls.length;
   if (text) run.kept = withKept(run, withoutPromise(reply));
   return pushFor(run, reply, lacks, nodes) + (text ? IS_KEPT : IS_UNSEEN);

@@ -533,7 +533,10 @@ describe("a reply", () => {
   const REFUSED = { booked: { ok: false, error: "没有写时间" } };
   const SET = { reply: "封面画好了，提醒也设好了。", changed: "提醒" };
   const UNSET = { reply: "提醒没有设成。", changed: "" };
+  const STOP = { reply: "第一张好了。请回复「继续」，我接着画。", changed: "" };
+  const dog = call("generate_image", "狗");
   const atDesk = { confirm: async () => ({ approve: false as const, reason: "需要你在电脑上确认" }) };
+  const card = { tool: "canvas_write_node", args: { kind: "video", title: "早安" } };
   test.each<[boolean, string, Script, Partial<AgentRunInput>?, More?]>([
     [true, "calls set what was refused", [book, SET, lacks("work")], {}, REFUSED],
     [true, "calls it so beside a picture", [draw, book, SET, lacks("work")], {}, REFUSED],
@@ -542,6 +545,12 @@ describe("a reply", () => {
     [false, "shows a phone the first picture", [draw, book, MORE, lacks("picture")], PHONE, REFUSED],
     [false, "says that it was refused", [book, UNSET, lacks("work")], {}, REFUSED],
     [false, "follows a no that its tool was told", [book, { reply: "好，不设。" }, lacks("work")], no],
+    [true, "asks a task to go on", [draw, STOP, lacks("picture")], TASK],
+    [true, "asks for it after work elsewhere", [book, draw, STOP, lacks("picture")]],
+    [false, "asks a phone whether to go on", [draw, STOP, lacks("picture")], PHONE],
+    [false, "has spent a task's credits", [draw, dog, STOP, lacks("picture")], { ...TASK, maxCredits: 5 }],
+    [false, "leaves a task's card to be filmed", [card, STOP, lacks("film")], TASK],
+    [false, "may have paid already", [book, draw, STOP, lacks("picture")], {}, { result: late }],
   ])("goes back, or not: %s, where it %s", async (goesBack, _, script, input, more) => {
     const { push } = await play("画三张封面，晚上提醒我发", [...script, POLITE], input, more);
     expect(push !== "").toBe(goesBack);
