@@ -8,7 +8,6 @@ import { isMadeFrom } from "../../generation/made-from";
 import { isShotReady } from "../shot-runs";
 import { type LongNode, longfilmAnchorNode, type longformFrameRows, shotOf } from "./group";
 import { showsOther } from "./run/first-frame";
-import { ownText } from "./run/recast";
 
 /* Whether a picture or a clip still shows somebody as they were. */
 
@@ -27,15 +26,15 @@ export const showsOldPhoto = ({ scene }: Canvas, { references, madeFrom }: Canva
   });
 
 /**
- * "「IMG_1.jpg」": the photos that its shot has shared with a first frame since that was drawn. What the shot's words speak of,
- * and those of the frame don't, only comes later.
+ * "「IMG_1.jpg」": the photos that its shot has shared with a first frame since that was drawn. What the shot's text speaks of,
+ * and that of the frame doesn't, only comes later. A line speaks also of what is seen all along.
  */
 export function photosSince(canvas: Canvas, frame: CanvasNode): string {
   const shot = shotOf(canvas, frame);
   const comesLater = ({ id, title, src = "" }: CanvasNode) => {
     const names = [promptMarker(id), ...titlesOf({ id, title, src })];
     const isToldIn = (text = "") => findNames(text, names).length > 0;
-    return shot && isToldIn(ownText(shot.longform)) && !isToldIn(frame.prompt);
+    return shot && isToldIn(shot.longform.rawPrompt) && !isToldIn(frame.prompt);
   };
   return canvas.state.edges
     .filter(({ to, hidden }) => hidden && to === frame.id && frame.madeFrom)

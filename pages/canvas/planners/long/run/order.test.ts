@@ -502,21 +502,25 @@ test("a photo that a segment's text has lost again is neither in its clip nor in
   expect(await drawnFrom()).toEqual([false, false]);
 });
 
-test("a photo that comes to a finished segment is named before its clip is paid until its first frame is drawn anew", async () => {
-  const wishes = { storyBible: bibleOf({ 阿梅: "短发" }), keyframesFirst: true };
-  const film = await laidFilm(speaks("阿梅", "阿梅"), wishes);
-  const { canvas, frames, run, shots } = film;
-  await run();
-  const photo = canvas.addNode("image", { title: "IMG_1.jpg", src: "photo.png", status: "ready" })!;
-  canvas.state.edges.push({ id: "a", from: photo.id, to: shots()[1].id });
-  const told = async () => /那里.*?。/.exec(await order(film, shots()[1].id))?.[0];
-  expect([await told(), await order(film, shots()[0].id)]).toEqual(["那里没有「IMG_1.jpg」。", ""]);
-  await order(film, frames()[1].id);
-  expect(await told()).toBeUndefined();
-  // A picture of one's own may show it.
-  canvas.putMedium(frames()[1], { src: "own.png" });
-  expect(await told()).toBeUndefined();
-});
+test.each(["IMG_1.jpg", "保温杯"])(
+  "a photo %s that comes to a finished segment is named before its clip is paid until its first frame is drawn anew, also when its line speaks of that",
+  async (title) => {
+    const wishes = { storyBible: bibleOf({ 阿梅: "短发" }), keyframesFirst: true };
+    const [first, second] = speaks("阿梅", "阿梅");
+    const film = await laidFilm([first, { ...second, line: "这个保温杯真好用。" }], wishes);
+    const { canvas, frames, run, shots } = film;
+    await run();
+    const photo = canvas.addNode("image", { title, src: "photo.png", status: "ready" })!;
+    canvas.state.edges.push({ id: "a", from: photo.id, to: shots()[1].id });
+    const told = async () => /那里.*?。/.exec(await order(film, shots()[1].id))?.[0];
+    expect([await told(), await order(film, shots()[0].id)]).toEqual([`那里没有「${title}」。`, ""]);
+    await order(film, frames()[1].id);
+    expect(await told()).toBeUndefined();
+    // A picture of one's own may show it.
+    canvas.putMedium(frames()[1], { src: "own.png" });
+    expect(await told()).toBeUndefined();
+  },
+);
 
 test("a photo that is still being made and was connected to a segment does not cost its clip the first frame", async () => {
   const { canvas, films, frames, run, shots } = await laidFilm(speaks("阿梅", "阿梅"), {
