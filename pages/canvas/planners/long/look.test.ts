@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { installNodeTools } from "../../operations/nodes";
 import { type LongNode, longfilmAnchorNode, longformShots } from "./group";
 import { bibleOf, copyGroup, laidFilm, order, speaks } from "./long.fixture";
 import { oldBeginning, outdatedShots } from "./look";
@@ -85,6 +86,34 @@ test("a paid clip whose line has changed since is old, and one of which only the
   lead.prompt = "甲，红色风衣";
   await settled(canvas.submitGeneration(lead) as Promise<void>);
   expect(told()).toEqual(["第 1、3 段", "第 2 段"]);
+});
+
+test("clips that an agent orders while another project is shown are of the lead as it is then", async () => {
+  const wishes = { storyBible: bibleOf({ 甲: "短发" }), keyframesFirst: true };
+  const { canvas, frames, group, run, shots, settled } = await laidFilm(speaks("甲", "甲"), wishes);
+  installNodeTools(canvas);
+  await run();
+  const lead = longfilmAnchorNode(canvas, group)!;
+  lead.prompt = "甲，红色围巾";
+  for (const card of [lead, ...frames()]) await settled(canvas.submitGeneration(card) as Promise<void>);
+  expect(outdatedShots(canvas, group)).toBe("第 1、2 段");
+  const [{ id }] = shots();
+  const show = async (project: string) => {
+    canvas.setProject(project);
+    await settled(canvas.whenProjectLoaded());
+  };
+  await show("乙");
+  for (const news of [
+    { status: "generating", awaitingTask: true },
+    { status: "queued", remoteTaskId: "t2", awaitingTask: false },
+    { status: "ready", src: "kelvo-media://media/scarf.mp4" },
+  ])
+    await settled(canvas.workIn("甲", () => canvas.applyTool("canvas_patch_node", { id, ...news })));
+  await show("甲");
+  const old = () => outdatedShots(canvas, canvas.nodeById(group.id) as LongNode);
+  expect(old()).toBe("第 2 段");
+  canvas.undo();
+  expect(old()).toBe("第 1、2 段");
 });
 
 test("no paid clip is old when a film whose shots go on from each other is gone on with after a failure", async () => {

@@ -126,9 +126,10 @@ const isToBeSent = ({ status, awaitingTask, remoteTaskId }: CanvasNode) =>
   (status === "queued" || awaitingTask) && !remoteTaskId;
 
 /** What is ordered now is drawn from the picture that is there now, or without one. */
-function noteLead(canvas: Canvas, group: LongNode, { src = "" }: CanvasNode) {
-  for (const shot of longformShots(canvas, group))
-    if (isToBeSent(shot)) shot.longform.leadSrc = usesLead(shot) ? src : undefined;
+function noteLead(canvas: Canvas, shot: CanvasNode) {
+  const group = canvas.nodeById(shot.parentId);
+  const lead = group && longfilmAnchorNode(canvas, group);
+  if (lead && isLongShot(shot)) shot.longform.leadSrc = usesLead(shot) ? (lead.src ?? "") : undefined;
 }
 
 /** "第 1、3 段" */
@@ -222,7 +223,12 @@ export function installLook(canvas: Canvas) {
         passPlaceOn(canvas, group, longfilmSceneAnchorNode(canvas, group));
         if (card) passLookOn(canvas, group, card);
       }
-      if (card) noteLead(canvas, group, card);
+      for (const shot of longformShots(canvas, group)) if (isToBeSent(shot)) noteLead(canvas, shot);
     }
+  });
+  // Nobody hears of an order in a project that is not shown. An undo takes this back with the clip.
+  canvas.hooks.taskTaken.add((node) => {
+    const ordering = canvas.page.history.findLast(({ ordered }) => ordered.has(node.id));
+    canvas.inStep(ordering, () => noteLead(canvas, node));
   });
 }
