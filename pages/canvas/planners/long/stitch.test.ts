@@ -297,11 +297,14 @@ test.each([
   },
 );
 
-test("an agent that joins a film hears which of its words were changed since they were read", async () => {
+test("an agent that joins a film hears which of its words were changed since they were read, and which model reads them", async () => {
   const { canvas, group, run, join } = await agentsFilm();
   await run();
   longfilmNarrationNode(canvas, group)!.prompt = LINES.join("\n").replace("面包", "豆沙包");
   const { notes, request } = join({ group_id: group.id }).data;
-  expect(notes).toEqual(["旁白还是改动之前的内容", expect.stringMatching(/generate_audio.*豆沙包/s)]);
+  expect(notes).toEqual([
+    "旁白还是改动之前的内容",
+    expect.stringMatching(/generate_audio.*豆沙包.*"model":"seed-audio-1.0"/s),
+  ]);
   expect(request.trackLines).toEqual(places(0, 10, 20));
 });

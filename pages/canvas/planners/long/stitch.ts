@@ -315,8 +315,10 @@ function filmMeant(canvas: Canvas, { group_id, node_ids, audio_node_id }: Fields
   return { group, cut: { shots, another }, reading: another ?? narration, isWhole };
 }
 
-const howToRead = (card: Partial<CanvasNode>) =>
-  `用 generate_audio 念它，参数照抄：${JSON.stringify({ title: card.title, prompt: card.prompt, ...voiceOn(card) })}，念好后再拼`;
+function howToRead(card: Partial<CanvasNode>) {
+  const { title, prompt, modelId: model } = card;
+  return `用 generate_audio 念它，参数照抄：${JSON.stringify({ title, prompt, model, ...voiceOn(card) })}，念好后再拼`;
+}
 
 const ONLY_CLIPS = "只有各段原声；要这部长片自己的声音，就不写 keep_clip_audio";
 
