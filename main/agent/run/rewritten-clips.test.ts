@@ -82,6 +82,9 @@ async function openFilm(columns = COLUMNS, rows = ROWS) {
       { tool: "canvas_get_node", args: { id: clips[clip - 1] } },
       { tool: "canvas_update_node", args: { id: clips[clip - 1], ...fields } },
     ],
+    order: (clip: number, prompt: string) => [
+      { tool: "submit_video_node", args: { node_id: clips[clip - 1], prompt } },
+    ],
   };
 }
 
@@ -124,6 +127,14 @@ test.each(["storyboard", "clip"])(
     expect(film.question()?.text).toBe(text);
   },
 );
+
+test("a clip that is ordered with the words of a changed storyboard is not old", async () => {
+  const film = await openFilm();
+  const rows = film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“今天只有虾。”") : row));
+  const change = [...film.retable(rows), ...film.order(1, promptOf("今天只有虾。"))];
+  await film.say("第一句改成今天只有虾，重新生成", ...change);
+  expect([film.question(), film.lines()]).toEqual([undefined, ["今天只有虾。", "那就来一条。"]]);
+});
 
 test("a line that is new in the storyboard is still to be told by a clip that got another sky just before", async () => {
   const film = await openFilm();

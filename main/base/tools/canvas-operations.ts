@@ -28,7 +28,7 @@ export const CANVAS_OPERATIONS = {
   }),
   canvas_write_table: operation({ makes: false, words: true, signed: true }),
   canvas_update_node: operation<NodeChange>({ makes: false, words: true, signed: true }),
-  canvas_patch_node: operation({ makes: false, words: ({ prompt }) => prompt !== undefined, signed: false }),
+  canvas_patch_node: operation({ makes: false, words: ({ prompt }) => prompt !== undefined, signed: true }),
   canvas_open_image_tool: operation({ makes: false, words: false, signed: false }),
   canvas_create_panorama: operation({ makes: true, words: false, signed: false }),
   canvas_graph_op: operation({ makes: false, words: false, signed: false }),

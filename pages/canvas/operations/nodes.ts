@@ -457,6 +457,7 @@ export function installNodeTools(canvas: Canvas) {
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews || isOrdered) canvas.pushHistory();
     if (isOrdered) takeOrder(node, order);
+    if (order.prompt && args.writer) noteWritten(canvas, node, args.writer as Writer);
     if (isRunning(fields) && (isOrdered || !isRunning(node))) beginRun(node, fields);
     retime(node, order.videoSeconds ?? fields.videoSeconds ?? 0);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
