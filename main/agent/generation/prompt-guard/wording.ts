@@ -4,6 +4,15 @@ import { clipText, type Report } from "./report";
 const CUE_WINDOW = 260;
 const SPEAKER_WINDOW = 320;
 const CHINESE = /in\s+(?:chinese|mandarin)|mandarin|中文|汉语/i;
+/** What else is written in these characters, where it leads to a line: "speaks softly in Japanese:", 用粤语说. */
+const OTHER_LANGUAGES = [
+  new RegExp(
+    `${SPEAKING.source}.*\\bin\\s.*(?:japanese|cantonese)(?=[^\\w\\s]|\\s*$|\\s+(?:with|while|to)\\b)`,
+    "i",
+  ),
+  /用(?:\S{1,4}的)?(?:日语|日文|粤语|广东话)[^的，,]*[说讲问答喊道]/,
+];
+const SENTENCE_END = /["“”「」『』。！？!?\r\n]|\.\s/;
 const SILENT = /nothing|silent|wordless/i;
 
 /** The video model knows no negation: whatever is named is drawn. */
@@ -48,7 +57,9 @@ export function checkWording(
     );
   }
   for (const { text, index } of quotes) {
-    if (CHINESE.test(prompt.slice(Math.max(0, index - CUE_WINDOW), index))) continue;
+    const before = prompt.slice(Math.max(0, index - CUE_WINDOW), index);
+    const sentence = before.split(SENTENCE_END).at(-1)!;
+    if (CHINESE.test(before) || OTHER_LANGUAGES.some((named) => named.test(sentence))) continue;
     error(
       "R05",
       `台词「${clipText(text)}」前面没有写「speaks in Chinese」`,
