@@ -92,6 +92,34 @@ test("a photo that moves is sent as the file that phones take, a redrawn picture
   ]);
 });
 
+test("films that are sent in one step come one after the other, each below its own words", async () => {
+  const { send, bindWeixin, control, mediaDir } = await rig();
+  await bindWeixin();
+  writeFileSync(join(mediaDir, "photo.jpg"), "photo");
+  await Promise.all([
+    send({ node_id: "film", caption: "这条是海边" }),
+    send({ node_id: "redrawn", caption: "这张是封面" }),
+  ]);
+  expect(control.botSent()).toMatchObject([
+    { text: "这条是海边" },
+    { file: { kind: "video" } },
+    { text: "这张是封面" },
+    { file: { kind: "image" } },
+  ]);
+});
+
+test("a film that is long on its way holds up nobody else's", async () => {
+  const { send, bindWeixin, approve, control } = await rig();
+  await bindWeixin();
+  await approve("weixin", "bert");
+  control.fail({ path: "/ilink/bot/getuploadurl", delay: 60_000 });
+  const long = send({ node_id: "film" });
+  await vi.waitFor(() => expect(control.delayed()).toBe(1));
+  expect(await send({ node_id: "film", target_key: "bert" })).toMatchObject({ ok: true });
+  control.clear();
+  expect(await long).toMatchObject({ ok: true });
+});
+
 test("refuses what must not or cannot be sent", async () => {
   const { send, bindWeixin, control, root, userData } = await rig();
   await bindWeixin();

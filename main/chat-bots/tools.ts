@@ -3,6 +3,7 @@ import { basename, resolve } from "node:path";
 import { isComing } from "../../common/records/node-status";
 import { nodeIn } from "../../common/records/node-view";
 import { cutTo, reasonOf, trimmedText } from "../../common/values";
+import { createQueue } from "../base/queue";
 import { defineTool, type ToolContext } from "../base/tools/record";
 import { formatTableAsCsv } from "../stores/canvas-archive";
 import { isSafeOutboundPath, type PermittedPlaces } from "../workspace/outbound-paths";
@@ -54,6 +55,9 @@ async function isAwaited(id: string, workspace: string, { canvas }: ToolContext)
   return !!node && isComing(node);
 }
 
+/** By their recipients: the calls of a step run side by side, and each file is to come below its own words. */
+const queues = new Map<string, ReturnType<typeof createQueue>>();
+
 /** With which the agent sends somebody a file. */
 export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
   defineTool({
@@ -80,14 +84,15 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
       const contextToken = ownKey && targetKey === ownKey ? chat?.contextToken : "";
       const [id, path] = [trimmedText(args.node_id), trimmedText(args.file_path)];
       if (!id && !path) return { ok: false, error: "请传入 node_id（画布节点）或 file_path（本地文件路径）" };
-      try {
+      const workspace = trimmedText(args.workspace);
+      const node = id ? { id, workspace: workspace || context.workspace } : undefined;
+      async function read() {
         const isOwn = channel === "weixin" && ownKey !== "" && targetKey === ownKey;
-        if (isOwn && context.sendsLater?.(id) && (await isAwaited(id, trimmedText(args.workspace), context)))
-          return { ok: true, data: { next_step: "还在生成，做好后程序会自动发给对方，不用再发" } };
-        const files = id
-          ? await filesOfNode(id, trimmedText(args.workspace), context, places())
-          : [permitted(path, places())];
-        const node = id ? { id, workspace: trimmedText(args.workspace) || context.workspace } : undefined;
+        if (isOwn && context.sendsLater?.(id) && (await isAwaited(id, workspace, context))) return undefined;
+        return id ? filesOfNode(id, workspace, context, places()) : [permitted(path, places())];
+      }
+      async function send(files: Awaited<ReturnType<typeof read>>) {
+        if (!files) return { ok: true, data: { next_step: "还在生成，做好后程序会自动发给对方，不用再发" } };
         const told = [];
         for (const [at, file] of files.entries()) {
           const to = { channel, targetKey, contextToken };
@@ -101,9 +106,15 @@ export const createChannelTools = ({ outbox, places }: ChannelToolOptions) => [
           told.push({ kind: sent.kind, fileName: sent.fileName, bytes: sent.bytes });
         }
         return { ok: true, data: { channel, ...told[0], ...(told.length > 1 && { files: told }) } };
-      } catch (error) {
-        return { ok: false, error: reasonOf(error) };
       }
+      const key = `${channel}:${targetKey}`;
+      const inTurn = queues.get(key) ?? createQueue();
+      queues.set(key, inTurn);
+      // Another call of the step may delete the node meanwhile.
+      const files = read();
+      files.catch(() => undefined);
+      const failed = (error: unknown) => ({ ok: false, error: reasonOf(error) });
+      return inTurn(async () => send(await files), context.signal).catch(failed);
     },
   }),
 ];

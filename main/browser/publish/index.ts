@@ -1,7 +1,8 @@
 import type { BrowserProfile, PublishPostRequest, PublishPostResult } from "../../../common/records/browser";
 import { reasonOf } from "../../../common/values";
+import { createQueue } from "../../base/queue";
 import type { BrowserCore } from "../core";
-import { createQueue, refused } from "../outcomes";
+import { refused } from "../outcomes";
 import { createHumanInputDriver } from "../page/hands";
 import type { Uploads } from "../page/uploads";
 import type { Tab } from "../tabs";

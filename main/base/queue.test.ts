@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createQueue } from "./outcomes";
+import { createQueue } from "./queue";
 
 test("who is stopped while waiting for a long piece of work is not kept by it, and never begins", async () => {
   const inTurn = createQueue();
