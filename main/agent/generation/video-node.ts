@@ -52,7 +52,8 @@ function transferSettings(args: ToolArgs): Transfer | { error: string } {
   const { prompt, seconds, video_subject_to_replace: videoSubjectToReplace } = args;
   const settings = characterTransferVideoSettings({ prompt, seconds, videoSubjectToReplace });
   if ("error" in settings) return settings;
-  return { title: "角色迁移", ratio: "9:16", resolution: "768P", ...settings };
+  // Unless another is named, its card takes the film's shape.
+  return { title: "角色迁移", ratio: "", resolution: "768P", ...settings };
 }
 
 function plainSettings({ prompt: wish, seconds: wanted }: ToolArgs): Wish | { error: string } {
@@ -181,7 +182,7 @@ async function waitingTransfer({ canvas, others }: VideoNodeOptions, wish: Trans
       node.modelId === CHARACTER_TRANSFER_VIDEO_MODEL &&
       asText(node.prompt) === wish.prompt &&
       node.seconds === wish.seconds &&
-      node.ratio === wish.ratio &&
+      (!wish.ratio || node.ratio === wish.ratio) &&
       (node.videoSubjectToReplace || "person") === wish.videoSubjectToReplace &&
       isDeepStrictEqual(sources, references);
     if (isSame) return { ...node, id };

@@ -1,13 +1,14 @@
-import { DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
+import { CHARACTER_TRANSFER_VIDEO_MODEL, DEFAULT_IMAGE_MODEL } from "../../../common/models/catalogue";
 import { answered } from "../../base/tools/answers";
 import { RATIO_TO_SIZE } from "../agreed";
 import { whyWordless } from "../generation/audio";
 import { dearerThanPlanned } from "../generation/prices";
 import { SPEAKER_FORM } from "../generation/prompt-guard/wording";
-import { pictureReferences } from "../generation/references";
+import { pictureReferences, readReferenceNodes } from "../generation/references";
 import { speechOrder, whyUnheard } from "../generation/speech-order";
 import { failure } from "../hand";
 import { whyUnread } from "../source";
+import type { AgentContext } from "../types";
 import { writeAuditedClips } from "./audits";
 import { builtIn, LISTENING_CREDITS, nodeId, references, title } from "./built-in";
 
@@ -15,6 +16,20 @@ const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as 
 
 /** Without a price nobody could order it from afar; at the window the question says that it is not known. */
 const UNLISTED_SPEECH = 1;
+
+interface Exchange {
+  video_subject_to_replace?: string;
+  dialogue_lines?: unknown[];
+  reference_node_ids?: unknown[];
+}
+
+/** Only one model puts somebody else into a film. It keeps the film's sound, so whoever wants another has the usual one. */
+async function isExchange(args: Exchange, { canvas }: AgentContext): Promise<boolean> {
+  if (!args.video_subject_to_replace || args.dialogue_lines?.length) return false;
+  const kinds = (await readReferenceNodes(args.reference_node_ids, canvas)).map(({ type }) => type);
+  const hasPhoto = kinds.includes("image") || kinds.includes("subject");
+  return kinds.includes("video") && hasPhoto && !kinds.includes("audio");
+}
 
 /** Making new media. The models are the user's choice, not the agent's. */
 export const generationTools = [
@@ -78,10 +93,9 @@ export const generationTools = [
     inDramas: true,
     async run({ audited, ...args }, context) {
       if (audited) return writeAuditedClips(args, context);
-      const answer = await context.generation.video(
-        { ...args, modelId: context.videoModelId || "" },
-        context,
-      );
+      const exchanges = await isExchange(args, context);
+      const modelId = exchanges ? CHARACTER_TRANSFER_VIDEO_MODEL : context.videoModelId || "";
+      const answer = await context.generation.video({ ...args, modelId }, context);
       if (answer.node_id) context.films?.add(String(answer.node_id));
       return answered(answer, "创建视频节点失败", "node_id");
     },
