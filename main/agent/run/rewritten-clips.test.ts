@@ -128,13 +128,19 @@ test.each(["storyboard", "clip"])(
   },
 );
 
-test("a clip that is ordered with the words of a changed storyboard is not old", async () => {
-  const film = await openFilm();
-  const rows = film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“今天只有虾。”") : row));
-  const change = [...film.retable(rows), ...film.order(1, promptOf("今天只有虾。"))];
-  await film.say("第一句改成今天只有虾，重新生成", ...change);
-  expect([film.question(), film.lines()]).toEqual([undefined, ["今天只有虾。", "那就来一条。"]]);
-});
+test.each([
+  ["今天只有虾。", undefined],
+  ["今天有鱼。", expect.stringMatching(/^Shot 1 在/)],
+])(
+  "a clip that is ordered along with a new line of its storyboard, and says %s, is old: %s",
+  async (said, old) => {
+    const film = await openFilm();
+    const rows = film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“今天只有虾。”") : row));
+    const change = [...film.retable(rows), ...film.order(1, promptOf(said))];
+    await film.say("第一句改成今天只有虾，重新生成", ...change);
+    expect([film.question()?.text, film.lines()[0]]).toEqual([old, said]);
+  },
+);
 
 test("a line that is new in the storyboard is still to be told by a clip that got another sky just before", async () => {
   const film = await openFilm();

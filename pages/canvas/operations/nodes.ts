@@ -457,7 +457,9 @@ export function installNodeTools(canvas: Canvas) {
     const isNews = isRunning(node) || (!isRunning(fields) && (fields.src ?? before) === before);
     if (!isNews || isOrdered) canvas.pushHistory();
     if (isOrdered) takeOrder(node, order);
-    if (order.prompt && args.writer) noteWritten(canvas, node, args.writer as Writer);
+    // Whoever orders it with other words knows these.
+    const isRewritten = order.prompt && node.prompt !== wordsBefore;
+    if (isRewritten && args.writer) noteWritten(canvas, node, args.writer as Writer);
     if (isRunning(fields) && (isOrdered || !isRunning(node))) beginRun(node, fields);
     retime(node, order.videoSeconds ?? fields.videoSeconds ?? 0);
     if (isMedia(node.type) && fields.status === "ready" && fields.src) showResult(canvas, node, fields);
@@ -473,8 +475,7 @@ export function installNodeTools(canvas: Canvas) {
     if (args.follow && isRunning(node) && hasTask) {
       queueMicrotask(() => void canvas.followSubmitted(node.id, project));
     }
-    // Whoever orders it with other words knows these.
-    const known = order.prompt && node.prompt !== wordsBefore ? withState(canvas, node, args) : {};
+    const known = isRewritten ? withState(canvas, node, args) : {};
     return { ok: true, node_id: node.id, data: { node_id: node.id, ...known } };
   }
 
