@@ -3,18 +3,18 @@ import { expect, test } from "vitest";
 import { CHARACTER_TRANSFER_VIDEO_MODEL } from "../../../common/models/catalogue";
 import { openPageStudio } from "../../../tests/support/page-studio";
 
-const PROMPT = "把视频里的女人换成照片里的人，其他都不变";
+const PROMPT = "把视频里的女人换成 @图1 的人，其他都不变";
 const LINE = `[Subject 1] 女人\n[Action] <Subject 1> speaks in Chinese: "回来啦"`;
 
 test.each([
-  ["a film and a photo", ["film", "photo"], {}, true],
-  ["them, and no words", ["photo", "film"], { prompt: undefined }, true],
-  ["two photos", ["photo", "photo2"], {}, false],
-  ["other words to say", ["film", "photo"], { prompt: LINE, dialogue_lines: ["回来啦"] }, false],
-  ["another voice", ["film", "photo", "voice"], {}, false],
+  ["a film and a photo", true, ["film", "photo"], {}],
+  ["these without a word", true, ["photo", "film"], { prompt: undefined }],
+  ["two photos", false, ["photo", "photo2"], {}],
+  ["a film, a photo and a line", false, ["film", "photo"], { prompt: LINE, dialogue_lines: ["回来啦"] }],
+  ["a film, a photo and a voice", false, ["film", "photo", "voice"], {}],
 ])(
-  "who exchanges somebody and gives %s gets the model that can do it: %s",
-  async (_, given, more, isExchanged) => {
+  "an agent that is to exchange somebody and gives %s gets the model for that: %s",
+  async (_, isExchanged, given, more) => {
     const { canvas, studio } = await openPageStudio();
     const add = (type: string, title: string, size = {}) =>
       canvas.addNode(type, { title, src: `kelvo-media://media/${title}`, status: "ready", ...size })!.id;

@@ -10,7 +10,7 @@ import type { CanvasAnswer, ChatOrigin, RunCanvas, ToolArgs, ToolResult } from "
 import type { DramaGuard } from "../types";
 import { ordersInChat } from "../unattended";
 import { preflightVideoPrompt } from "./prompt-guard";
-import { MAX_LINKS, referenceIds, requireReferenceNodes } from "./references";
+import { MAX_LINKS, readReferenceNodes, referenceIds, requireReferenceNodes } from "./references";
 import { storyboardLines } from "./storyboard-lines";
 import { filmOf } from "./video-request";
 
@@ -168,6 +168,12 @@ const longestOf = (model: string) => videoCapsOf(model || KELVO_DEFAULT_VIDEO_MO
 const longerModel = (own = "", wanted: string, seconds: number) =>
   (longestOf(own) ?? seconds) < seconds && seconds <= (longestOf(wanted) ?? 0) ? wanted : undefined;
 
+/** With its pictures as they are named on cards. */
+async function transferWords({ prompt }: Wish, references: string[], { canvas }: VideoNodeOptions) {
+  const refs = await readReferenceNodes(references, canvas);
+  return { prompt: preflightVideoPrompt({ prompt, refs }).prompt, lines: [] };
+}
+
 /** A transfer with the same words may still be of another person, so all of it must agree. */
 async function waitingTransfer({ canvas, others }: VideoNodeOptions, wish: Transfer, references: string[]) {
   const listed = await canvas.call("canvas_list_nodes", { type: "video", detail: true });
@@ -204,7 +210,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     resolution: asText(args.resolution) || settings.resolution,
   };
   const checked: Awaited<ReturnType<typeof guarded>> = isTransfer
-    ? { prompt: wish.prompt, lines: [] }
+    ? await transferWords(wish, references, options)
     : await guarded(args, wish, references, options);
   if ("error" in checked) return refusal(checked.error);
   wish.prompt = checked.prompt;
