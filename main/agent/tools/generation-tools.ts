@@ -109,7 +109,7 @@ export const generationTools = [
       prompt: { type: "string", maxLength: 3000, desc: "要读的文字" },
       title: title("新节点的标题。和长片的「旁白」卡同名，就换掉它；另录一版来对比，要用别的标题"),
       reference_node_ids: references,
-      model: { type: "string", maxLength: 120, desc: "语音模型 id；用户指定时才写" },
+      model: { type: "string", maxLength: 120, desc: "语音模型 id；用户指定，或照抄卡上的时才写" },
       voiceId: { type: "string", maxLength: 160, desc: "音色 id，来自 audio_voice_op" },
       voiceDesc: {
         type: "string",
