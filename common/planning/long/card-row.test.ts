@@ -4,10 +4,6 @@ import { rowOnCard } from "./card-row";
 import { compileLongfilmH3Prompt } from "./segment-prompt";
 import { longfilmShotPrompt } from "./shot-prompts";
 
-const read = (...on: Parameters<typeof rowOnCard>) => {
-  const { told, ...row } = rowOnCard(...on);
-  return { looks: on[1].looks, ...told, ...row };
-};
 const shot = { index: 0, start: 0, end: 10, span: 10, seconds: 10 };
 
 const FIRST = longfilmShotPrompt(
@@ -45,8 +41,8 @@ test.each([
 ])("a first prompt in which the user has put %s", (_, prompt, text, line) => {
   const record = { written: FIRST, rawPrompt: "她推开门。", dialogue: "妈，我回来了。" };
   const turns = turnsOf(record.dialogue, []);
-  const now = read(prompt, record, { turns });
-  expect([now.text, now.line, now.around]).toEqual([text, line, undefined]);
+  const now = rowOnCard(prompt, record, { turns });
+  expect([now.text, now.line]).toEqual([text, line]);
 });
 
 test("a word that is changed in an inner shot is changed there", () => {
@@ -57,7 +53,7 @@ test("a word that is changed in an inner shot is changed there", () => {
     { ...shot, ...record, prompt: "推门 坐下", line: "", cuts },
     { hasRef: true },
   );
-  const { beats: now } = read(written.replace("坐下", "转身"), { ...record, written }, {});
+  const { beats: now } = rowOnCard(written.replace("坐下", "转身"), { ...record, written }, {});
   expect(now?.map(({ prompt }) => prompt)).toEqual(["推门", "转身"]);
 });
 
@@ -74,7 +70,7 @@ const written = compileLongfilmH3Prompt({
 });
 test.each([
   ["nothing", [], {}],
-  ["other looks", [["蓝布衫。", "红裙子，"]], { looks: "老周：白发，红裙子，" }],
+  ["other looks", [["蓝布衫", "红裙子"]], { looks: "老周：白发，红裙子。" }],
   ["words before the looks", [["老周：白", "慢镜头老周：白"]], { text: "慢镜头老周推开木门" }],
   [
     "looks, action and a line at once",
@@ -92,10 +88,11 @@ test.each([
   ],
   ["another speaker", [["阿梅清晰", "老周清晰"]], { line: "老周：外面下雨了。\n老周：快进来。" }],
   ["an empty line", [["快进来。", ""]], { line: "老周：外面下雨了。" }],
-  ["another style", [["胶片质感", "水彩"]], { style: "水彩" }],
-  ["music", [["N/A", "钢琴"]], { music: "钢琴" }],
+  ["another style", [["胶片质感", "水彩"]], {}],
+  ["music", [["N/A", "钢琴"]], {}],
+  ["words right behind the music", [["N/A", "N/A镜头推近"]], { text: "老周推开木门 镜头推近" }],
   ["only another space", [["木门 ", "木门"]], {}],
-  ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], { around: "笑着" }],
+  ["how somebody speaks", [["阿梅清晰", "阿梅笑着清晰"]], {}],
   [
     "a speaker whom the film does not know",
     [["阿梅清晰", "隔壁的大爷清晰"]],
@@ -109,14 +106,14 @@ test.each([
     ],
     { text: "老周推开木门 阿梅摇摇头，", line: `${PLANNED.dialogue}\n老周：来了。` },
   ],
-  ["no second line", [[/阿梅清晰.*?。」。/, ""]], { around: "", line: "老周：外面下雨了。" }],
+  ["no second line", [[/阿梅清晰.*?。」。/, ""]], { line: "老周：外面下雨了。" }],
   [
     "another opening and no first line",
     [
       ["老周推", "深夜，老周推"],
       [/ 老周清晰.*?。」。/, " "],
     ],
-    { around: "", text: "深夜，老周推开木门", line: "阿梅：快进来。" },
+    { text: "深夜，老周推开木门", line: "阿梅：快进来。" },
   ],
   [
     "another action, and how the first line is said",
@@ -124,7 +121,7 @@ test.each([
       ["推开木门", "坐下"],
       ["清晰自然地说", "压低声音说"],
     ],
-    { around: "", text: "老周坐下 老周压低声音" },
+    { text: "老周坐下" },
   ],
   ["fewer line ends", [[/\n\n/g, "\n"]], {}],
   ["no full stop between two lines", [["」。阿梅", "」阿梅"]], {}],
@@ -134,7 +131,7 @@ test.each([
     [["快进来。", "妈说「别来」。我不听。"]],
     { line: "老周：外面下雨了。\n阿梅：妈说「别来」。我不听。" },
   ],
-  ["a second line in short words", [["阿梅清晰自然地说出台词一遍", "阿梅轻声说"]], { around: "轻声说" }],
+  ["a second line in short words", [["阿梅清晰自然地说出台词一遍", "阿梅轻声说"]], {}],
   [
     "an answer in short words",
     [["。最后", "。老周：「来了。」最后"]],
@@ -158,8 +155,8 @@ test.each([
   (_, changes, expected) => {
     const prompt = changes.reduce((text, [from, to]) => text.replace(from, to), written);
     const { looks, rawPrompt: text, dialogue: line } = PLANNED;
-    const now = read(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
-    expect(now).toMatchObject({ looks, line, text, around: undefined, ...expected });
+    const now = rowOnCard(prompt, { ...PLANNED, written }, { turns, people: ["老周", "阿梅"] });
+    expect(now).toMatchObject({ looks, line, text, ...expected });
   },
 );
 
@@ -167,7 +164,7 @@ test("whoever is quoted in a first text's line does not say it", () => {
   const row = { rawPrompt: "老周推开木门，阿梅坐下", dialogue: "老周：阿梅说：“下雨了。”\n阿梅：没有。" };
   const people = ["老周", "阿梅"];
   const last = longfilmShotPrompt({ ...shot, prompt: row.rawPrompt, line: row.dialogue });
-  const now = read(
+  const now = rowOnCard(
     last.replace("坐下", "起身"),
     { ...row, written: last },
     { turns: turnsOf(row.dialogue, people), people },
@@ -181,7 +178,7 @@ test("a stranger who takes somebody's place in all of an ordered card is no one 
   const row = { ...PLANNED, rawPrompt: "老周推开木门，阿梅坐下" };
   const last = compileLongfilmH3Prompt({ shot: { ...row, line: row.dialogue }, turns, refs: { images } });
   const card = last.replaceAll("阿梅", "邮差").replace("木门", "木门笑了");
-  const now = read(card, { ...row, written: last }, { turns, people });
+  const now = rowOnCard(card, { ...row, written: last }, { turns, people });
   expect(now).toMatchObject({ exchanged: { 阿梅: "邮差" }, line: "老周：外面下雨了。\n邮差：快进来。" });
 });
 
@@ -207,7 +204,7 @@ test.each([
     const people = ["Grandma Rose", "Jack"];
     const last = compileLongfilmH3Prompt({ shot: { ...ROSE, line: ROSE.dialogue, characters: people } });
     const film = { turns: turnsOf(ROSE.dialogue, people), people };
-    expect(read(last.replace(...change), { ...ROSE, written: last }, film)).toMatchObject(expected);
+    expect(rowOnCard(last.replace(...change), { ...ROSE, written: last }, film)).toMatchObject(expected);
   },
 );
 
@@ -239,7 +236,7 @@ test.each([
   ];
   const kept = { looks: PLANNED.looks };
   for (const last of lasts)
-    expect(read(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
+    expect(rowOnCard(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
       ...kept,
       ...expected,
     });
@@ -255,16 +252,43 @@ test("whoever takes the place of somebody whose name has a sign in common leaves
   const last = firstOf(text, line, looks);
   const record = { looks, rawPrompt: text, dialogue: line, written: last };
   const people = ["裴老师", "孟师傅"];
-  const now = read(last.replaceAll("裴老师", "孟师傅"), record, { turns: turnsOf(line, people), people });
+  const now = rowOnCard(last.replaceAll("裴老师", "孟师傅"), record, {
+    turns: turnsOf(line, people),
+    people,
+  });
   expect(now).toMatchObject({ ...rowOf("孟师傅"), exchanged: { 裴老师: "孟师傅" } });
 });
 
 test("how somebody speaks is told in what happens, and each line of a first text stays its speaker's", () => {
   const last = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
   const card = last.replace("老周：外面", "老周（喘着气）：外头").replace("阿梅：快", "阿梅（小声）：快");
-  const now = read(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+  const now = rowOnCard(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
   const line = PLANNED.dialogue.replace("外面", "外头");
   expect(now).toMatchObject({ text: "老周推开木门 （喘着气） （小声）", line });
+});
+
+test.each([
+  ["慢慢来。\n不急。", "老周：慢慢来。\n阿梅：不急。"],
+  ["老周：外面下雨了。\n快把伞收好。", "老周：外面下雨了。\n阿梅：快把伞收好。"],
+  ["阿梅：慢慢来。", "阿梅：慢慢来。"],
+])("lines that are typed anew in a first text as %s are said by whoever had them", (typed, line) => {
+  const last = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
+  const film = { turns, people: ["老周", "阿梅"] };
+  const now = rowOnCard(last.replace(PLANNED.dialogue, typed), { ...PLANNED, written: last }, film);
+  expect(now).toMatchObject({ text: PLANNED.rawPrompt, line });
+});
+
+test("a list of shots in place of a text that is composed is what happens there", () => {
+  for (const last of [written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)]) {
+    const shots = "老周推开舱门。 [Shot 2] At 00:05.000, 阿梅回头说：「你来了。」";
+    const now = rowOnCard(
+      `[Shot 1] ${shots}`,
+      { ...PLANNED, written: last },
+      { turns, people: ["老周", "阿梅"] },
+    );
+    expect(now).toMatchObject({ text: shots, looks: PLANNED.looks, line: "" });
+    expect(now.isOwn).toBeUndefined();
+  }
 });
 
 test("a line that was planned off-screen stays so when another one of the first text is changed", () => {
@@ -272,7 +296,7 @@ test("a line that was planned off-screen stays so when another one of the first 
   const last = firstOf(PLANNED.rawPrompt, dialogue);
   const people = ["老周", "阿梅"];
   const record = { ...PLANNED, dialogue, written: last };
-  const now = read(last.replace("外面", "外头"), record, { turns: turnsOf(dialogue, people), people });
+  const now = rowOnCard(last.replace("外面", "外头"), record, { turns: turnsOf(dialogue, people), people });
   expect(now).toMatchObject({ text: PLANNED.rawPrompt, line: dialogue.replace("外面", "外头") });
 });
 
@@ -283,18 +307,18 @@ test("how somebody looks is nothing that they say where their line was taken out
   const card = last.replace(/Spoken.*?”/, "");
   const people = ["老周"];
   const record = { ...PLANNED, dialogue: line, written: last };
-  const now = read(card, record, { turns: turnsOf(line, people), people });
+  const now = rowOnCard(card, record, { turns: turnsOf(line, people), people });
   expect(now).toMatchObject({ looks, text: prompt, line: "" });
 });
 
 test("whoever answers the only line does so behind it", () => {
   const [said, answer] = PLANNED.dialogue.split("\n");
   const record = { rawPrompt: PLANNED.rawPrompt, dialogue: said };
-  const last = compileLongfilmH3Prompt({ shot: { ...record, line: said } });
+  const last = compileLongfilmH3Prompt({ shot: { ...record, line: said, characters: ["老周"] } });
   const card = last.replace("。」。 ", "。」。阿梅清晰自然地说出台词一遍：「快进来。」。 ");
   const people = ["老周", "阿梅"];
-  const now = read(card, { ...record, written: last }, { turns: turnsOf(said, people), people });
-  expect(now).toMatchObject({ text: record.rawPrompt, line: `${said}\n${answer}`, around: undefined });
+  const now = rowOnCard(card, { ...record, written: last }, { turns: turnsOf(said, people), people });
+  expect(now).toMatchObject({ text: record.rawPrompt, line: `${said}\n${answer}` });
 });
 
 test("lines in another order are their speakers', also one whose voice was left out", () => {
@@ -302,9 +326,9 @@ test("lines in another order are their speakers', also one whose voice was left 
   const shot = { ...PLANNED, line: PLANNED.dialogue };
   const last = compileLongfilmH3Prompt({ shot, turns, refs: { audios } });
   const card = last.replace(/(老周按.*?」。)阿梅按.*?，(.*?」。)/, "阿梅$2$1");
-  const now = read(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
+  const now = rowOnCard(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
   const line = "阿梅：快进来。\n老周：外面下雨了。";
-  expect(now).toMatchObject({ text: PLANNED.rawPrompt, line, around: undefined });
+  expect(now).toMatchObject({ text: PLANNED.rawPrompt, line });
 });
 
 test("two people who are exchanged in all of an ordered card are told anew, and not with each other's picture and voice", () => {
@@ -318,8 +342,8 @@ test("two people who are exchanged in all of an ordered card are told anew, and 
   });
   const swapped = (text: string) => text.replace(/老周|阿梅/g, (name) => names[1 - names.indexOf(name)]);
   const card = swapped(last.replace(/(?<=@<ref:)[^>]+/g, (id) => swapped(id)));
-  const now = read(card, { ...PLANNED, written: last }, { turns, people: names });
-  expect(now).toMatchObject({ text: "阿梅推开木门", line: swapped(PLANNED.dialogue), around: undefined });
+  const now = rowOnCard(card, { ...PLANNED, written: last }, { turns, people: names });
+  expect(now).toMatchObject({ text: "阿梅推开木门", line: swapped(PLANNED.dialogue) });
 });
 
 test("a segment that is written anew in fields has each of its words once, and loses none", () => {
@@ -335,22 +359,20 @@ non_diegetic_music: N/A`;
     { written: own, rawPrompt: own, structured: true },
   ];
   for (const last of lasts) {
-    const now = read(prompt, { ...PLANNED, ...last }, { turns, people: ["老周", "阿梅"] });
+    const now = rowOnCard(prompt, { ...PLANNED, ...last }, { turns, people: ["老周", "阿梅"] });
     expect(now).toMatchObject({ text: prompt, looks: PLANNED.looks, isOwn: true });
   }
 });
 
 test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
-  "what was typed at a card's end happens there, and is known again once other words are changed, too",
+  "what was typed at a card's end happens there, also once other words are changed, too",
   (last) => {
     const film = { turns, people: ["老周", "阿梅"] };
-    const { card, text: rawPrompt } = read(`${last} 镜头慢慢推近`, { ...PLANNED, written: last }, film);
-    expect([card, rawPrompt]).toEqual([
-      last.replace("推开木门", "推开木门 镜头慢慢推近"),
-      "老周推开木门 镜头慢慢推近",
-    ]);
-    const prompt = card.replace("推开木门", "坐下").replace("推近", "拉远");
-    const now = read(prompt, { ...PLANNED, rawPrompt, written: card }, film);
+    const typed = `${last} 镜头慢慢推近`;
+    const { text: rawPrompt } = rowOnCard(typed, { ...PLANNED, written: last }, film);
+    expect(rawPrompt).toBe("老周推开木门 镜头慢慢推近");
+    const prompt = typed.replace("推开木门", "坐下").replace("推近", "拉远");
+    const now = rowOnCard(prompt, { ...PLANNED, rawPrompt, written: last, readAs: typed }, film);
     expect(now).toMatchObject({ text: "老周坐下 镜头慢慢拉远", before: rawPrompt });
   },
 );
@@ -358,13 +380,13 @@ test.each([written, firstOf(PLANNED.rawPrompt, PLANNED.dialogue)])(
 test("a word at the end of a first prompt that an older version has read is not lost when another is changed", () => {
   const last = `${firstOf(PLANNED.rawPrompt, PLANNED.dialogue)} 镜头慢慢推近`;
   const record = { ...PLANNED, rawPrompt: "老周推开木门 镜头慢慢推近", written: last };
-  const now = read(last.replace("推开", "关上"), record, { turns, people: ["老周", "阿梅"] });
+  const now = rowOnCard(last.replace("推开", "关上"), record, { turns, people: ["老周", "阿梅"] });
   expect(now.text).toMatch(/^老周关上木门.*镜头慢慢推近$/);
 });
 
 test("a segment that was changed in an older version, which noted only a hash of its text, is sent as it stands", () => {
   const prompt = written.replace("推开木门", "坐下");
-  const now = read(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
+  const now = rowOnCard(prompt, { ...PLANNED, written: "" }, { turns, people: ["老周"] });
   expect(now).toMatchObject({ isOwn: true, line: PLANNED.dialogue, looks: PLANNED.looks });
   const text = prompt.replace(PLANNED.looks, "");
   expect([now.before, now.text], "nobody has changed it since").toEqual([text, text]);
@@ -374,8 +396,8 @@ test("a word that is changed in an inner shot of an ordered segment is changed t
   const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
   const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };
   const compiled = compileLongfilmH3Prompt({ shot: record });
-  const now = read(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
-  expect(now).toMatchObject({ beats: [{ prompt: "推门" }, { prompt: "转身" }], around: undefined });
+  const now = rowOnCard(compiled.replace("坐下", "转身"), { ...record, written: compiled }, {});
+  expect(now).toMatchObject({ beats: [{ prompt: "推门" }, { prompt: "转身" }] });
 });
 
 test("whoever is called otherwise in a first prompt says their line, also where the first one comes in behind them", () => {
@@ -383,14 +405,14 @@ test("whoever is called otherwise in a first prompt says their line, also where 
   const prompt = last.replaceAll("老周", "阿梅").replace("木门", "木门，老周走在后面");
   const record = { rawPrompt: "老周推开木门", dialogue: "老周：下雨了。", written: last };
   const people = ["老周", "阿梅"];
-  const { card, text, line } = read(prompt, record, { turns: turnsOf(record.dialogue, people), people });
-  expect([card, text, line]).toEqual([prompt, "阿梅推开木门，老周走在后面", "阿梅：下雨了。"]);
+  const { text, line } = rowOnCard(prompt, record, { turns: turnsOf(record.dialogue, people), people });
+  expect([text, line]).toEqual(["阿梅推开木门，老周走在后面", "阿梅：下雨了。"]);
 });
 
 test("how somebody looks is read where an older version has told it, behind other sentences", () => {
   const rawPrompt = `${written} 镜头慢慢推近`;
   const record = { ...PLANNED, rawPrompt, written: rawPrompt, structured: true };
-  const now = read(rawPrompt.replace("蓝布衫", "红裙子"), record, { turns });
+  const now = rowOnCard(rawPrompt.replace("蓝布衫", "红裙子"), record, { turns, people: ["老周"] });
   expect([now.looks, now.text]).toEqual(["老周：白发，红裙子。", rawPrompt.replace(PLANNED.looks, "")]);
 });
 
@@ -403,21 +425,25 @@ test("a stranger who takes somebody's place everywhere is not called after the p
   };
   const last = compileLongfilmH3Prompt({ shot: { looks, rawPrompt, line: "" }, refs });
   const prompt = last.replace("白发", "黑色短发，蓝马甲").replaceAll("老周", "送奶工");
-  const now = read(prompt, { looks, rawPrompt, written: last }, { people: ["老周"] });
-  expect(now).toMatchObject({ exchanged: { 老周: "送奶工" }, around: undefined });
+  const now = rowOnCard(prompt, { looks, rawPrompt, written: last }, { people: ["老周"] });
+  expect(now).toMatchObject({ exchanged: { 老周: "送奶工" } });
 });
 
 test("whoever is named only beside their photo is exchanged there", () => {
   const rawPrompt = "[Shot 1] 她擦着柜台。";
   const last = `${rawPrompt}\n\n参考图顺序绑定：@<ref:a>（老周）；严格保持已绑定人物五官服饰。`;
   const record = { rawPrompt, written: last, structured: true };
-  const { exchanged } = read(last.replace("老周", "阿梅"), record, { people: ["老周", "阿梅"] });
+  const { exchanged } = rowOnCard(last.replace("老周", "阿梅"), record, { people: ["老周", "阿梅"] });
   expect(exchanged).toEqual({ 老周: "阿梅" });
 });
 
 test("a word that is typed before the first speaker of a first text leaves everybody their line", () => {
   const last = firstOf(PLANNED.rawPrompt, PLANNED.dialogue);
   const people = ["老周", "阿梅"];
-  const now = read(last.replace("“老周", "“（低声）老周"), { ...PLANNED, written: last }, { turns, people });
+  const now = rowOnCard(
+    last.replace("“老周", "“（低声）老周"),
+    { ...PLANNED, written: last },
+    { turns, people },
+  );
   expect(now).toMatchObject({ text: "老周推开木门 （低声）", line: PLANNED.dialogue });
 });

@@ -8,6 +8,28 @@ export function typedBetween(before: string, after: string, text: string): strin
   return text.slice(from, end);
 }
 
+/** Where a sentence stands in a text, also one into which something was typed. */
+export function findSentence(text: string, sentence: string) {
+  const whole = text.indexOf(sentence);
+  if (whole >= 0) return { from: whole, to: whole + sentence.length, typed: "" };
+  for (let at = 1; at < sentence.length; at++) {
+    const [first, last] = [sentence.slice(0, at), sentence.slice(at)];
+    // The longer half tells where it is.
+    const end = at * 2 < sentence.length ? text.indexOf(last) : text.indexOf(last, text.indexOf(first) + at);
+    const from = end < at ? -1 : text.lastIndexOf(first, end - at);
+    // In 表演，雨下大了，画面干净 the second comma was typed.
+    const typed = text.slice(from + at, end).replace(/^([，。])(.+)$/s, "$2$1");
+    if (from >= 0 && typed.length < 40) return { from, to: end + last.length, typed };
+  }
+  return undefined;
+}
+
+/** A text without a sentence, but with what was typed into that. */
+export function withoutSentence(text: string, sentence: string): string {
+  const { from, to, typed } = findSentence(text, sentence) ?? { from: 0, to: 0, typed: "" };
+  return to > 0 ? [text.slice(0, from), typed, text.slice(to)].join(" ") : text;
+}
+
 /**
  * For each piece of a text, the place in another text where it stands, or what is there instead of it; nothing where it is
  * gone. `leftOf` two pieces tells how many signs they have in common.

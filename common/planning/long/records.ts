@@ -157,17 +157,13 @@ interface KeptWithClip {
   /** Every compile starts from it. */
   rawPrompt?: string;
   structured?: boolean;
-  /** The user's text, where that is sent as it stands; `written` is then what the program would say. */
+  /** The card as it was read last, where its user has changed it; `written` is then what the program would say. */
   readAs?: string;
   characters?: string[];
   isRead?: boolean;
   said?: string;
   /** Of those characters, as its prompts tell it; before it the film's `place`. */
   looks?: string;
-  /** Of its own, where its user has changed what the film says. */
-  style?: string;
-  soundscape?: string;
-  music?: string;
   /** The lead's picture when its take was ordered. */
   leadSrc?: string;
   sfx?: string;
@@ -215,7 +211,7 @@ export interface LongVideoShotRecord extends KeptWithClip {
 }
 
 export function keptWithClip(shot: KeptWithClip): Record<keyof KeptWithClip, unknown> & KeptWithClip {
-  const { rawPrompt, structured, readAs, beats, looks, style, soundscape, music, sfx } = shot;
+  const { rawPrompt, structured, readAs, beats, looks, sfx } = shot;
   const { dialogue, said, characters, isRead, listenedSrc, leadSrc } = shot;
   const told = {
     rawPrompt,
@@ -223,9 +219,6 @@ export function keptWithClip(shot: KeptWithClip): Record<keyof KeptWithClip, unk
     readAs,
     beats,
     looks,
-    style,
-    soundscape,
-    music,
     sfx,
     dialogue,
     said,

@@ -48,9 +48,14 @@ function retold(said: string | undefined, changed: Map<string, string>): string 
   return said && listOfTurns(now);
 }
 
-/** Where a shot's text quotes its line, a changed one is written there; what stands on a sign is none. */
-function withLine<Row extends Told>(row: Row, before: string, names: string[]): Row {
-  const quotes = quotedLines(row.prompt).filter((quote) => soundOf(before).includes(soundOf(quote)));
+/**
+ * Where a shot's text has quoted its line, a changed one is written there; what stands on a sign is none, nor what somebody else
+ * says there since.
+ */
+function withLine<Row extends Told>(row: Row, before: Words, names: string[]): Row {
+  const quotes = quotedLines(row.prompt).filter(
+    (quote) => soundOf(before.line).includes(soundOf(quote)) && before.prompt.includes(quote),
+  );
   const line = turnsOf(row.line, names)
     .map(({ text }) => text)
     .join("");
@@ -90,7 +95,7 @@ function castByNames(
 /** A changed row's line and quotations, which follow each other. */
 function withOwnWords<Row extends Told>(changed: Row, before: Words, names: string[], called: Called): Row {
   const given = changed.line === before.line ? changed : withFilmNames(changed, names, called);
-  const row = given.line === before.line ? given : withLine(given, before.line, names);
+  const row = given.line === before.line ? given : withLine(given, before, names);
   if (given.prompt === before.prompt) return row;
   const speakers = listedTurns(row.said ?? "").map(({ speaker }) => speaker);
   const tellers = [...names, ...speakers, ...Object.keys(called)].map(calledName);

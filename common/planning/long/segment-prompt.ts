@@ -34,9 +34,6 @@ export interface SegmentPromptOptions {
     sfx?: string;
     /** Of the people in it. */
     looks?: string;
-    style?: string;
-    soundscape?: string;
-    music?: string;
     characters?: string[];
     /** A timeline needs several beats and one cut fewer. */
     beats?: { prompt?: string }[];
@@ -58,6 +55,14 @@ export interface SegmentPromptOptions {
   /** The text is known to be written in the six fields. */
   rawStructured?: boolean;
 }
+
+const NARRATED = "人物保持自然神态与口型配合剧情表演，不抢画外音节奏。";
+const LAST_LINE = "最后一句在段落结束前 0.5 秒完整收口不复读。";
+const [CUT, PICTURED_CUT] = ["直接硬切至下一镜头，画面干净利落无叠化。", "硬切进入下一镜，无叠化过渡。"];
+/** What is told in the same words of each segment, clause by clause. */
+export const FIXED_CLAUSES = [CLEAN_FRAME_POSITIVE, NARRATED, LAST_LINE, CUT, PICTURED_CUT].flatMap((one) =>
+  one.split(/(?<=，)/),
+);
 
 /** Who says what, as `dialogueCue` tells it. */
 export const CUES =
@@ -96,9 +101,8 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
   const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
     body,
-    style: shot.style ?? (cleanText(storyBible?.styleBible) || DEFAULT_STYLE),
-    soundscape: `overall_soundscape: ${shot.soundscape ?? `${ambience} ${actionSound}`}`.trim(),
-    music: shot.music ? `non_diegetic_music: ${shot.music}` : NO_MUSIC,
+    style: cleanText(storyBible?.styleBible) || DEFAULT_STYLE,
+    soundscape: `overall_soundscape: ${ambience} ${actionSound}`.trim(),
     /** Empty without a timeline. */
     beatLines: (opening = "") =>
       (beats.length > 1 && cuts.length === beats.length - 1 ? beats : []).map(({ prompt }, at) => {
@@ -106,8 +110,7 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
         return `[Shot ${at + 1}] ${lead}${cleanText(prompt) || body}`;
       }),
     dialogueCue(voices: Voice[] = []) {
-      if (line && audioSource === "narration" && !isEmptyScene)
-        return "人物保持自然神态与口型配合剧情表演，不抢画外音节奏。";
+      if (line && audioSource === "narration" && !isEmptyScene) return NARRATED;
       if (!line || audioSource !== "segments") return "";
       const names = [...people, ...(characters ?? [])];
       const cast = listedPeople(characters, names);
@@ -128,7 +131,7 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
         const end = turns.length > 1 ? "" : "，并在段落结束前 0.5 秒完整收口不复读";
         return `${speaker ? calledName(speaker) : "人物"}${voice}清晰自然地说出台词一遍${end}：「${said}」。`;
       });
-      return cues.join("") + (turns.length > 1 ? "最后一句在段落结束前 0.5 秒完整收口不复读。" : "");
+      return cues.join("") + (turns.length > 1 ? LAST_LINE : "");
     },
   };
 }
@@ -136,10 +139,10 @@ type Pieces = ReturnType<typeof piecesOf>;
 
 const sentences = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(" ");
 
-function threeFields({ style, body, soundscape, music, beatLines, dialogueCue }: Pieces): string {
-  const timeline = beatLines().join(" 直接硬切至下一镜头，画面干净利落无叠化。 ") || `[Shot 1] ${body}`;
+function threeFields({ style, body, soundscape, beatLines, dialogueCue }: Pieces): string {
+  const timeline = beatLines().join(` ${CUT} `) || `[Shot 1] ${body}`;
   const description = sentences(style, timeline, dialogueCue(), CLEAN_FRAME_POSITIVE);
-  return [`integrated_multimodal_description: ${description}`, soundscape, music].join("\n\n");
+  return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
 }
 
 function sixFields(
@@ -171,7 +174,7 @@ function sixFields(
   const beats = pieces.beatLines(refClip && `严格复刻 ${refClip} 的构图、机位运动与节奏，`);
   const timeline =
     beats.length > 0
-      ? sentences(beats.join("\n硬切进入下一镜，无叠化过渡。\n"), cue)
+      ? sentences(beats.join(`\n${PICTURED_CUT}\n`), cue)
       : sentences(
           "[Shot 1]",
           (isContinuation && tailBridge(tagged("tail_frame")[0], tagged("tail_clip")[0])) ||
@@ -203,7 +206,7 @@ function sixFields(
         `${tag}（本段对白）：reference - 仅参考音色、共鸣与语速质感，严禁复制或复读参考音频中的原句。`,
     ),
   ].join("\n");
-  const rest = [`detailed_description: ${pieces.style}\n${timeline}`, pieces.soundscape, pieces.music];
+  const rest = [`detailed_description: ${pieces.style}\n${timeline}`, pieces.soundscape, NO_MUSIC];
   const whole = [definitions, summary, retention, ...rest].join("\n\n");
   return whole.length > ROOMY_LENGTH ? [definitions, summary, ...rest].join("\n\n") : whole;
 }

@@ -5,6 +5,7 @@ import { saysWhoSpeaks } from "../../prompts/speech";
 import { isLaidOut } from "../../prompts/structured-prompt";
 import { calledName } from "../../prompts/turns";
 import { cleanText, cutTo } from "../../values";
+import { withoutSentence } from "./changed-text";
 import type { LongfilmBeat, LongfilmPlanShot, StoryBible } from "./records";
 import { CLEAN_FRAME_POSITIVE } from "./segment-prompt";
 import { linesOf } from "./shot-reading";
@@ -116,7 +117,11 @@ export const longfilmKeyframePrompt = (
     `本镜头开场第 0 帧起始定格关键帧，${bible?.isDrawn ? "" : "真实实拍电影感自然布光，"}${isEmpty ? "" : "人物处于动作起始瞬间，"}构图饱满清晰，${CLEAN_FRAME_POSITIVE}`,
   );
 
-const DIRECTIVES = {
+const PICTURES = "Use the attached reference images";
+const SEVERAL_SHOTS =
+  "This clip is one continuous generation containing several shots, following Reference 1's framing, camera movement and editing rhythm.";
+const CUT = "— cut directly to the next shot, no dissolve, no morph, no flash frame.";
+export const DIRECTIVES = {
   chain:
     "Reference 1 is the first frame of this shot: continue from it seamlessly — same person, wardrobe, location and lighting; no cut, no new scene.",
   clip: "Reference 1 is the reference shot: keep its camera movement, pacing, framing, lighting and colour.",
@@ -126,6 +131,8 @@ const DIRECTIVES = {
   people: "Reference 3 onwards define the person's face, hair, skin tone and build: keep them identical.",
   anchor:
     "Reference 1 defines the person (face, hair, skin tone, build) and wardrobe: keep them identical in this shot.",
+  slots:
+    "in exact slot order for subject appearance, scene environment and keyframe composition consistency.",
   natural:
     "Natural live-action performance and steady camera movement; clean photographic frame with only physical objects and actors.",
   ending: VIDEO_DIALOGUE_ENDING_HINT,
@@ -187,9 +194,10 @@ function referenceDirectives(shot: LongfilmPlanShot, options: ShotPromptOptions)
 
 /** A first prompt without what it says of its pictures and of how to film. */
 export const withoutDirectives = (prompt: string) =>
-  Object.values(DIRECTIVES)
-    .reduce((rest, one) => rest.replace(one, ""), prompt)
-    .replace(/Use the attached reference images \(.*?\) in exact slot order.*? consistency\./, "")
+  [PICTURES, SEVERAL_SHOTS, ...Object.values(DIRECTIVES)]
+    .reduce(withoutSentence, prompt)
+    .replaceAll(CUT, "")
+    .replace(/\((?:@<ref:[^>]+>|@图\d|[, .])+\)/, "")
     .replace(/ {2,}/g, " ")
     .trim();
 
@@ -203,13 +211,10 @@ function timeline({ cuts = [], beats = [], span = 0 }: Timed): string[] | undefi
   if (cuts.length === 0 || beats.length !== cuts.length + 1) return undefined;
   const lines = beats.flatMap(({ prompt }, at) => {
     const [from, to] = [cuts[at - 1]?.offset ?? 0, cuts[at]?.offset ?? span].map(moment);
-    const cut = `Hard cut at ${to} — cut directly to the next shot, no dissolve, no morph, no flash frame.`;
+    const cut = `Hard cut at ${to} ${CUT}`;
     return [`[Shot ${at + 1}] ${from}–${to}: ${prompt}`, ...(cuts[at] ? [cut] : [])];
   });
-  return [
-    "This clip is one continuous generation containing several shots, following Reference 1's framing, camera movement and editing rhythm.",
-    ...lines,
-  ];
+  return [SEVERAL_SHOTS, ...lines];
 }
 
 /** A shot's first prompt. A run compiles it anew once the pictures and voices are there. */

@@ -3,7 +3,7 @@ import { listedPeople, peopleOfShot } from "../../../../common/planning/long/peo
 import type { LongformMark } from "../../../../common/planning/marks";
 import { holdsSpeech } from "../../../../common/prompts/speech";
 import { isLaidOut } from "../../../../common/prompts/structured-prompt";
-import { isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
+import { calledName, isNarrator, lineReader, NARRATOR } from "../../../../common/prompts/turns";
 import type { Canvas } from "../../core/canvas";
 import { setFields } from "../../core/set-fields";
 import type { CanvasNode } from "../../core/types";
@@ -100,13 +100,16 @@ export function shotOf(canvas: Canvas, node: CanvasNode): LongNode | undefined {
     : undefined;
 }
 
-export function writePrompt(shot: LongNode, prompt: string) {
+/** What the program says on a card, and the card itself where its user has changed that. */
+export function writePrompt(shot: LongNode, written: string, prompt = written) {
   shot.prompt = prompt;
-  shot.longform.written = prompt;
+  shot.longform.written = written;
+  shot.longform.readAs = prompt === written ? undefined : prompt;
 }
 
-export const isUsersPrompt = ({ longform: { written, readAs }, prompt = "" }: LongNode) =>
-  written !== undefined && written !== prompt && readAs !== prompt;
+/** It was changed since it was read last. */
+export const isUsersPrompt = ({ longform: { written, readAs = written }, prompt = "" }: LongNode) =>
+  readAs !== undefined && readAs !== prompt;
 
 /** Else it is sent as it is written. */
 export const isCompiledFromPlan = ({ longform: { structured, rawPrompt }, prompt = "" }: LongNode) =>
@@ -138,6 +141,12 @@ export function peopleListed(canvas: Family, group: LongNode): string[] {
   );
   return [...new Set([...planned, ...others])];
 }
+
+/** What all of them are called in its segments. */
+export const namesTold = (canvas: Family, group: LongNode) => [
+  ...peopleListed(canvas, group).map(calledName),
+  ...Object.keys(group.longform.storyBible?.called ?? {}),
+];
 
 /** Reads who says what in the film: all its people and lines tell, and beside known people its pictures. */
 export function filmReader(canvas: Family, group: LongNode) {

@@ -49,11 +49,12 @@ function retell(canvas: Canvas, group: LongNode, changes: Partial<LongVideoRecor
         frame.prompt = renewed(frame.prompt, "", video);
         frame.longfilmWritten = renewed(frame.longfilmWritten ?? "", "", video);
       }
-      const { looks = "", rawPrompt = "", written, structured } = video.longform;
+      const { looks = "", rawPrompt = "", written, readAs, structured } = video.longform;
       const [opening] = rawPrompt.trim().split("\n");
       const planned = (!structured && (looks || opening)) || undefined;
       video.prompt = renewed(video.prompt ?? "", planned, video);
       if (written !== undefined) video.longform.written = renewed(written, planned, video);
+      if (readAs !== undefined) video.longform.readAs = renewed(readAs, planned, video);
       video.longform.looks = renewed(looks, structured ? undefined : "", video);
       if (rawPrompt) video.longform.rawPrompt = renewed(rawPrompt, undefined, video);
     }

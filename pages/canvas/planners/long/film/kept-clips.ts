@@ -242,7 +242,8 @@ export function reuseClips(
     const spoken = source === "script" ? dialogue : line;
     Object.assign(shot.longform, told, { dialogue: spoken, made: makingOf(old) });
     // What its user has changed there since is still to be filmed.
-    writePrompt(shot, old.longform.written ?? old.prompt ?? "");
+    const { written = old.prompt ?? "", readAs = written } = old.longform;
+    writePrompt(shot, written, readAs);
     shot.prompt = old.prompt;
     const others = shot.references.filter((one) => !isPortrait(one));
     setFields(shot, isPoorer ? {} : resultOf(old.src ? old : makingOf(old)), {

@@ -460,7 +460,7 @@ test.each([false, true])(
     ]);
     if (isOlder) {
       const shown = { text: "林夏看报 明亮", among: { planned: "林夏看报", typed: ["明亮"] } };
-      const marks = { rawPrompt: prompt, written: prompt, readAs: undefined, shown };
+      const marks = { rawPrompt: prompt, written: prompt, readAs: undefined, structured: true, shown };
       Object.assign(canvas.nodeById(shot.id)!.longform!, marks);
       canvas.hooks.opening.run(canvas.state.nodes);
     }
@@ -468,7 +468,7 @@ test.each([false, true])(
     answers.push(JSON.stringify({ segments: [{ segment: 1, seen: ["老周"], says, first: "老周看报" }] }));
     change("林夏看报", "老周看报");
     await ways.alone();
-    expect(sent().prompt).toMatch(/^[^林]*老周看报 明亮[^林]*$/);
+    expect(sent().prompt).toMatch(/^[^林]*老周看报 老周[^林]*画面干净明亮，[^林]*$/);
   },
 );
 

@@ -9,12 +9,12 @@ import {
   questionOf,
   WHO_IS_THERE,
 } from "../../../../../common/planning/long/changed-segments";
+import { withLooks } from "../../../../../common/planning/long/composed-card";
 import { peopleIn, toldAs } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import { asRewritten } from "../../../../../common/planning/long/rewritten";
 import { withPeople } from "../../../../../common/planning/long/segment-texts";
 import { withBinding } from "../../../../../common/planning/long/shot-prompts";
-import { promptMarker, promptMarkers } from "../../../../../common/prompts/prompt-tokens";
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { calledName, personCalled, turnsOf } from "../../../../../common/prompts/turns";
 import type { Canvas } from "../../../core/canvas";
@@ -28,6 +28,7 @@ import {
   longformShots,
   longShotById,
   namesOf,
+  namesTold,
   peopleListed,
   peopleSeen,
   turnsIn,
@@ -49,12 +50,11 @@ import { picturesShared } from "./speakers";
  * `{ text: "外婆收起伞", line: "外婆：喝汤吧。", … }`.
  */
 export function rowOn(canvas: Canvas, group: LongNode, shot: LongNode): CardRow {
-  const { called = {} } = group.longform.storyBible ?? {};
   const lead = longfilmAnchorNode(canvas, group);
   return rowOnCard(shot.prompt ?? "", shot.longform, {
     // A line that a narration reads never stood there.
     turns: audioSourceOf(group.longform) === "segments" ? turnsIn(canvas, group, shot) : [],
-    people: [...peopleListed(canvas, group).map(calledName), ...Object.keys(called)],
+    people: namesTold(canvas, group),
     // Of the user's own photo the prompt speaks in their words.
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
     // Compiled anew, a clip of a couple's would tell of one person on their photo.
@@ -87,7 +87,7 @@ function changeOn(canvas: Canvas, group: LongNode, shot: LongNode) {
     personCalled(card.exchanged[calledName(name)] ?? "", namesOf(group)) ?? name;
   const now = {
     ...before,
-    prompt: [card.text, card.around].filter(Boolean).join(" "),
+    prompt: card.text,
     // Of a text that its user has laid out, the lines are read there.
     line: (!card.isOwn && card.line) || line,
     characters: before.characters?.map(heirOf),
@@ -120,16 +120,6 @@ function learn({ longform }: LongNode, present: Present): Present | undefined {
   return audioSourceOf(longform) === "segments" ? present : { ...present, says: [] };
 }
 
-/** Whether a card still tells of somebody: by name, or with a picture or a voice of theirs. */
-function tellsOf(canvas: Canvas, { prompt = "", references }: LongNode, people: string[]): boolean {
-  const marked = promptMarkers(prompt).flatMap(({ refId }) => {
-    const { name } = references.find(({ id }) => id === refId) ?? {};
-    const { title, longfilmAnchor, longfilmVoiceAnchor } = canvas.nodeById(refId) ?? {};
-    return [name, title, longfilmAnchor?.person, longfilmVoiceAnchor?.speaker];
-  });
-  return people.some((name) => [prompt, ...marked].join("\n").includes(calledName(name)));
-}
-
 /** What the user has corrected on the card is what will be paid for. `read`: what a model has read there. */
 export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode, read?: Present) {
   const { longform: record } = shot;
@@ -151,8 +141,8 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     rawPrompt: now.prompt,
     dialogue: card.isOwn ? card.line : card.line && now.line,
     structured: card.isOwn === true,
-    beats: [],
-    ...card.told,
+    beats: card.beats ?? [],
+    looks: card.looks,
   });
   const has = peopleTold(group, shot, people);
   // A text may speak of a photo of theirs.
@@ -161,26 +151,17 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   takeOffPhotos(canvas, group, shot, gone);
   const isRecast =
     now.characters?.join() !== before.characters?.join() || has.told.join() !== had.told.join();
-  const { looks = "" } = record;
-  // What the program says around the pieces stays as its user has left it, until somebody of whom that tells has gone.
-  const isLeftAsIs = card.around !== undefined && !tellsOf(canvas, shot, left);
+  const { looks = "", written = "" } = record;
   const cast = isRecast ? recast(canvas, group, shot, before.looks ?? "") : undefined;
   const was = { text: openingIn(before.prompt), people: had.people, looks: before.looks ?? "" };
   const is = { text: openingIn(now.prompt), people: has.people, looks };
   tellFirstFrame(canvas, group, shot, was, is, present?.first);
-  const { prompt = "" } = shot;
-  const isTold = ({ id }: { id: string }) => prompt.includes(promptMarker(id));
-  if (isLeftAsIs && (!cast || (cast.looks === looks && cast.refEntries.every(isTold))))
-    Object.assign(record, { rawPrompt: card.text, structured: true, written: card.card, readAs: prompt });
-  else if (cast && (isLeftAsIs || card.isOwn)) {
-    const text = card.isOwn ? cast.prompt : prompt.replace(looks, "");
-    if (isLeftAsIs) Object.assign(record, { rawPrompt: text, structured: true });
-    writePrompt(shot, withBinding(withPeople(text, cast.looks, cast.lead), cast.refEntries));
-  } else
-    writePrompt(
-      shot,
-      card.card.replace(card.text || now.prompt, () => now.prompt),
-    );
+  // Where its text quotes a line that was changed, it has the new one, too.
+  const prompt = (shot.prompt ?? "").replace(card.text || now.prompt, () => now.prompt);
+  if (card.isOwn && cast)
+    writePrompt(shot, withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries));
+  else if (card.isOwn) writePrompt(shot, prompt);
+  else writePrompt(shot, written, cast ? withLooks(prompt, looks, cast.looks) : prompt);
   // Its text may name other photos by now.
   sharePhotos(canvas, group, shot);
 }

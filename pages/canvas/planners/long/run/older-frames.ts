@@ -1,3 +1,4 @@
+import { isComposed } from "../../../../../common/planning/long/composed-card";
 import { isNarrator } from "../../../../../common/prompts/turns";
 import type { CanvasNode } from "../../../core/types";
 import { isLongGroup, longformFrameRows, peopleListed, peopleSeen } from "../group";
@@ -9,9 +10,13 @@ type OlderMark = NonNullable<CanvasNode["longfilmFrame"]> & {
   of?: string;
 };
 
-/** What was typed on an ordered card, and what its program had said there happens. */
 interface OlderCard {
+  /** What was typed on an ordered card, and what its program had said there happens. */
   shown?: { among?: { planned: string; typed: string[] } };
+  /** What was changed there of the film's own words. */
+  style?: string;
+  soundscape?: string;
+  music?: string;
 }
 
 /** Reads the cards of older projects once, when they are opened. */
@@ -20,13 +25,17 @@ export function readOlderCards(nodes: CanvasNode[]) {
     // What a film kept back was held by the text of its card.
     for (const one of references as { notWith?: unknown }[])
       if (typeof one.notWith === "string") one.notWith = one.notWith === prompt;
-    const { shown } = (longform ?? {}) as OlderCard;
-    if (!longform || !shown) continue;
-    const { written: readAs = "", structured } = longform;
-    const { planned: rawPrompt, typed = [] } = shown.among ?? {};
-    const written = typed.reduce((text, one) => text.replace(one, ""), readAs);
-    if (structured && rawPrompt) Object.assign(longform, { rawPrompt, written, readAs });
-    delete (longform as OlderCard).shown;
+    if (!longform) continue;
+    const { shown, style, soundscape, music } = longform as OlderCard;
+    const { written: last = "", structured } = longform;
+    const { planned: rawPrompt, typed = [] } = shown?.among ?? {};
+    const written = typed.reduce((text, one) => text.replace(one, ""), last);
+    if (structured && rawPrompt) Object.assign(longform, { rawPrompt, written, readAs: last });
+    // A card that was changed was sent as if its user had laid it out, or composed with these.
+    if (isComposed(longform.readAs ?? "", longform.written ?? "")) longform.structured = false;
+    else if ([style, soundscape, music].some((own) => own !== undefined) && prompt === last)
+      Object.assign(longform, { written: `${last}\n`, readAs: last });
+    for (const own of ["shown", "style", "soundscape", "music"] as const) delete (longform as OlderCard)[own];
   }
 }
 

@@ -89,7 +89,7 @@ test.each([
     ["小雅"],
     "“妈，快看！”",
   ],
-  ["小雅看雪", "小雅", ["画面干净", "妈妈在远处，画面干净"], ["小雅", "妈妈"], "妈妈在远处，画面干净"],
+  ["小雅看雪", "小雅", ["画面干净", "妈妈在远处，画面干净"], ["小雅", "妈妈"], "妈妈在远处，"],
 ] as const)(
   "%s is changed on its card after another was ordered, and is ordered as it reads now",
   async (prompt, cast, [from, to], seen, told) => {

@@ -115,8 +115,8 @@ export function recast(canvas: Canvas, group: LongNode, shot: LongNode, before?:
 }
 
 /** A shot's own words, without what the program writes of each photo. */
-export const ownText = ({ rawPrompt, looks, style, dialogue }: LongNode["longform"]) =>
-  [rawPrompt, looks, style, dialogue].join("\n");
+export const ownText = ({ rawPrompt, looks, dialogue }: LongNode["longform"]) =>
+  [rawPrompt, looks, dialogue].join("\n");
 export const photosNamed = (longform: LongNode["longform"]) =>
   promptMarkers(ownText(longform)).map(({ refId }) => refId);
 

@@ -6,6 +6,7 @@ import {
 } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import type { ReferenceRecord } from "../../../../../common/models/types";
+import { isComposed, retold } from "../../../../../common/planning/long/composed-card";
 import { ownerOf, toldAs } from "../../../../../common/planning/long/people";
 import { shownOn } from "../../../../../common/planning/long/segment-pictures";
 import { compileLongfilmH3Prompt } from "../../../../../common/planning/long/segment-prompt";
@@ -26,6 +27,7 @@ import {
   longfilmFrameNode,
   longformShots,
   namesOf,
+  namesTold,
   turnsIn,
   writePrompt,
 } from "../group";
@@ -168,19 +170,25 @@ export function compileLongfilmShotNodePrompt(canvas: Canvas, group: LongNode, s
   const mayPlayMusic = multiSegment && audioSource === "segments" && !hasField(prompt, "non_diegetic_music");
   if (rawStructured && !isContinuation && !mayPlayMusic) return false;
 
+  const turns = turnsIn(canvas, group, shot);
   const compiled = compileLongfilmH3Prompt({
     shot: rawStructured ? { prompt } : { ...record, line },
     storyBible,
-    turns: turnsIn(canvas, group, shot),
+    turns,
     refs,
     isContinuation,
     audioSource,
     multiSegment,
     rawStructured,
   });
-  if (!compiled || compiled === prompt || compiled.length > promptHardLimitOf(shot)) return false;
-  writePrompt(shot, compiled);
-  return true;
+  const names = [...namesTold(canvas, group), ...turns.flatMap(({ speaker }) => speaker ?? [])];
+  const { written = "" } = record;
+  // What its user has changed there stays.
+  const isChanged = !rawStructured && prompt !== written && isComposed(prompt, written);
+  const card = isChanged ? retold(prompt, written, compiled, names) : { written: compiled, prompt: compiled };
+  if (!card.prompt || card.prompt.length > promptHardLimitOf(shot)) return false;
+  writePrompt(shot, card.written, card.prompt);
+  return card.prompt !== prompt;
 }
 
 /** A shot that is finished or under way keeps the prompt that it was made from. */
