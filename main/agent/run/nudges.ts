@@ -89,13 +89,15 @@ const comingOf = (nodes: NodeView[]) =>
 const mightBuyAgain = (run: Run) => run.context.unattended === true && madeAnything(run, run.passedOn);
 
 /**
- * Whether it asks for 「继续」, and nobody has to say it. On a phone its user may want to see the first one, and a task's cards
- * are made into films when its run is over.
+ * Whether it asks for 「继续」, and nobody has to say it. On a phone its user may want to see the first one, and at the window they
+ * may have to log in to the site where it stopped, or to look at the post there. A task's cards are made into films when its
+ * run is over.
  */
 function stopsForNothing(run: Run, reply: string): boolean {
-  const { context, input } = run;
-  const isOthers = input.channelContext || (context.unattended && laidCards(run).size > 0);
-  return FAKE_EXHAUSTION.test(reply) && !isOthers && !wasForbidden(run);
+  const { context, input, state } = run;
+  const last = state.toolCalls.findLast(({ sideEffect }) => sideEffect !== "none");
+  const isOthers = context.unattended ? laidCards(run).size > 0 : last?.sideEffect === "external";
+  return FAKE_EXHAUSTION.test(reply) && !input.channelContext && !isOthers && !wasForbidden(run);
 }
 
 /** Whether the reply may leave something undone. After a no, and while a call's work may still come, there is a reason to stop. */

@@ -547,6 +547,7 @@ describe("a reply", () => {
     [false, "follows a no that its tool was told", [book, { reply: "好，不设。" }, lacks("work")], no],
     [true, "asks a task to go on", [draw, STOP, lacks("picture")], TASK],
     [true, "asks for it after work elsewhere", [book, draw, STOP, lacks("picture")]],
+    [false, "may wait for a login on a site", [draw, book, STOP, lacks("work")]],
     [false, "asks a phone whether to go on", [draw, STOP, lacks("picture")], PHONE],
     [false, "has spent a task's credits", [draw, dog, STOP, lacks("picture")], { ...TASK, maxCredits: 5 }],
     [false, "leaves a task's card to be filmed", [card, STOP, lacks("film")], TASK],
