@@ -70,7 +70,7 @@ export function createExchangeOps(
       const isItself =
         !!kind && kind === extname(node.address) && !outputs.some(({ name }) => extname(name) === kind);
       const photo = isItself ? [] : outputs.map(({ mediaUrl: url, name }) => ({ url, name }));
-      const cancelled = { ok: false, error: "用户取消了导出" };
+      const cancelled = { ok: false, error: "用户取消了导出", code: "user_rejected" };
       // Nobody could answer a dialog of an unattended run.
       if (!path && !unattended) {
         const request = { url: node.address, fileName, defaultDir: usual };

@@ -492,7 +492,7 @@ it("exports a photo that moves as the files that phones take", async () => {
     "湖.mov",
   ]);
   expect(await save({ target_path: "静止/湖.png" })).toMatchObject({ data: { name: "湖.png" } });
-  expect(await save({})).toEqual({ ok: false, error: "用户取消了导出" });
+  expect(await save({})).toEqual({ ok: false, error: "用户取消了导出", code: "user_rejected" });
 });
 
 it("exports a file to where it was asked for, and never over another", async () => {
@@ -528,5 +528,5 @@ it("exports a file to where it was asked for, and never over another", async () 
   for (const target_path of ["../cat.png", "door/cat.png"]) {
     expect((await save({ target_path })).error).toMatch(/^target_path 不能离开/);
   }
-  expect(await save({})).toEqual({ ok: false, error: "用户取消了导出" });
+  expect(await save({})).toEqual({ ok: false, error: "用户取消了导出", code: "user_rejected" });
 });

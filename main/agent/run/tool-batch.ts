@@ -96,6 +96,8 @@ async function perform(run: Run, call: PreparedCall): Promise<ToolResult> {
   } catch (error) {
     result = { ok: false, error: reasonOf(error) };
   }
+  // Whoever closes the tool's own dialog has said no, too.
+  if (result.code === "user_rejected") run.declined.set("ask_user", 1);
   rememberOutcome(run, call, result, broke);
   return result;
 }

@@ -531,6 +531,7 @@ describe("a reply", () => {
 
   const book = call("schedule_create");
   const REFUSED = { booked: { ok: false, error: "没有写时间" } };
+  const CLOSED = { booked: { ok: false, error: "用户取消了导出", code: "user_rejected" } };
   const SET = { reply: "封面画好了，提醒也设好了。", changed: "提醒" };
   const UNSET = { reply: "提醒没有设成。", changed: "" };
   const STOP = { reply: "第一张好了。请回复「继续」，我接着画。", changed: "" };
@@ -545,6 +546,7 @@ describe("a reply", () => {
     [false, "shows a phone the first picture", [draw, book, MORE, lacks("picture")], PHONE, REFUSED],
     [false, "says that it was refused", [book, UNSET, lacks("work")], {}, REFUSED],
     [false, "follows a no that its tool was told", [book, { reply: "好，不设。" }, lacks("work")], no],
+    [false, "follows a dialog that was closed", [draw, book, SET, lacks("work")], {}, CLOSED],
     [true, "asks a task to go on", [draw, STOP, lacks("picture")], TASK],
     [true, "asks for it after work elsewhere", [book, draw, STOP, lacks("picture")]],
     [false, "may wait for a login on a site", [draw, book, STOP, lacks("work")]],
