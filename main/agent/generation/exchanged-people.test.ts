@@ -19,7 +19,7 @@ test.each([
     const add = (type: string, title: string, size = {}) =>
       canvas.addNode(type, { title, src: `kelvo-media://media/${title}`, status: "ready", ...size })!.id;
     const ids: Record<string, string> = {
-      film: add("video", "厨房", { mediaWidth: 1920, mediaHeight: 1080, durationSec: 8 }),
+      film: add("video", "厨房", { mediaWidth: 1920, mediaHeight: 1080, durationSec: 8.04 }),
       photo: add("image", "我妈", { mediaWidth: 900, mediaHeight: 1600 }),
       photo2: add("image", "围裙"),
       voice: add("audio", "录音"),
@@ -40,7 +40,12 @@ test.each([
     const cards = studio.canvas.of("video").filter(({ id }) => id !== ids.film);
     expect(cards).toMatchObject([
       isExchanged
-        ? { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, videoRatio: "16:9", videoSubjectToReplace: "woman" }
+        ? {
+            modelId: CHARACTER_TRANSFER_VIDEO_MODEL,
+            videoRatio: "16:9",
+            videoSeconds: 8,
+            videoSubjectToReplace: "woman",
+          }
         : { modelId: "video-value" },
     ]);
   },

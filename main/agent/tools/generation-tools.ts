@@ -18,17 +18,24 @@ const prompt = (desc: string) => ({ type: "string", maxLength: 7500, desc }) as 
 const UNLISTED_SPEECH = 1;
 
 interface Exchange {
+  seconds?: number;
   video_subject_to_replace?: string;
   dialogue_lines?: unknown[];
   reference_node_ids?: unknown[];
 }
 
-/** Only one model puts somebody else into a film. It keeps the film's sound, so whoever wants another has the usual one. */
-async function isExchange(args: Exchange, { canvas }: AgentContext): Promise<boolean> {
-  if (!args.video_subject_to_replace || args.dialogue_lines?.length) return false;
-  const kinds = (await readReferenceNodes(args.reference_node_ids, canvas)).map(({ type }) => type);
-  const hasPhoto = kinds.includes("image") || kinds.includes("subject");
-  return kinds.includes("video") && hasPhoto && !kinds.includes("audio");
+/**
+ * Only one model puts somebody else into a film. It keeps the film's sound, so whoever wants another has the usual one. All of
+ * the film is meant, unless a length is named.
+ */
+async function exchangeOf(args: Exchange, { canvas }: AgentContext) {
+  if (!args.video_subject_to_replace || args.dialogue_lines?.length) return undefined;
+  const nodes = await readReferenceNodes(args.reference_node_ids, canvas);
+  const film = nodes.find(({ type }) => type === "video");
+  const hasPhoto = nodes.some(({ type }) => type === "image" || type === "subject");
+  if (!film || !hasPhoto || nodes.some(({ type }) => type === "audio")) return undefined;
+  const seconds = Math.round(args.seconds || film.durationSec || 0) || undefined;
+  return { modelId: CHARACTER_TRANSFER_VIDEO_MODEL, seconds };
 }
 
 /** Making new media. The models are the user's choice, not the agent's. */
@@ -93,9 +100,9 @@ export const generationTools = [
     inDramas: true,
     async run({ audited, ...args }, context) {
       if (audited) return writeAuditedClips(args, context);
-      const exchanges = await isExchange(args, context);
-      const modelId = exchanges ? CHARACTER_TRANSFER_VIDEO_MODEL : context.videoModelId || "";
-      const answer = await context.generation.video({ ...args, modelId }, context);
+      const usual = { modelId: context.videoModelId || "" };
+      const settings = (await exchangeOf(args, context)) ?? usual;
+      const answer = await context.generation.video({ ...args, ...settings }, context);
       if (answer.node_id) context.films?.add(String(answer.node_id));
       return answered(answer, "创建视频节点失败", "node_id");
     },
