@@ -225,7 +225,7 @@ test.each([
   [
     "another segment's first text",
     firstOf("阿梅 ties the boat to the pier", "阿梅：Storm is coming.", ""),
-    { text: "阿梅 ties the boat to the pier", line: "阿梅：Storm is coming." },
+    { looks: "", text: "阿梅 ties the boat to the pier", line: "阿梅：Storm is coming." },
   ],
 ])("a card on which nothing stands but %s keeps its people's looks", (_, prompt, expected) => {
   const own = "[Shot 1] 老周推开木门，说：「外面下雨了。」";
@@ -236,7 +236,7 @@ test.each([
   ];
   const kept = { looks: PLANNED.looks };
   for (const last of lasts)
-    expect(rowOnCard(prompt, { ...PLANNED, ...last }, { turns })).toMatchObject({
+    expect(rowOnCard(prompt, { ...PLANNED, ...last }, { turns, people: ["老周", "阿梅"] })).toMatchObject({
       ...kept,
       ...expected,
     });

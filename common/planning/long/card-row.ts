@@ -2,10 +2,10 @@ import { DIALOGUE_OPENING } from "../../models/dialogue";
 import { escapeRegExp } from "../../names-in-text";
 import { promptMarker, stripPromptMarkers } from "../../prompts/prompt-tokens";
 import { isLaidOut, SHOT_MARK } from "../../prompts/structured-prompt";
-import type { Turn } from "../../prompts/turns";
+import { isNarrator, type Turn } from "../../prompts/turns";
 import { cleanText } from "../../values";
 import { findSentence, typedBetween, withoutSentence } from "./changed-text";
-import { cuesIn, hasFields, isComposed, typedInHead } from "./composed-card";
+import { cuesIn, hasFields, isComposed, typedInHead, withEdgesInside } from "./composed-card";
 import type { LongVideoShotRecord } from "./records";
 import { CUES, FIXED_CLAUSES } from "./segment-prompt";
 import { withoutDefinedLead } from "./segment-texts";
@@ -66,24 +66,25 @@ const ABOUT_PICTURES = /^(?:\s*(?:紧接|从|起幅严格对齐|沿用|主体人
 
 function composedRow(
   card: string,
-  { looks = "", rawPrompt = "", written = "" }: LongVideoShotRecord,
+  { looks = "", written = "" }: LongVideoShotRecord,
   names: string[],
+  turns: Turn[],
 ): Told {
-  const [, scene = ""] = SCENE.exec(card) ?? [];
-  // What was typed at either end of the card happens, too.
-  const before = typedInHead(card, written);
-  const [, behind = ""] = /\nnon_diegetic_music: N\/A(.*)/s.exec(card) ?? [];
+  const [, scene = ""] = SCENE.exec(withEdgesInside(card)) ?? [];
   const shown = scene.replace(ABOUT_PICTURES, "").trim();
   const looksNow = looksIn(shown, looks, names);
   const said: Told["said"] = [];
-  // What is quoted in its text stands before them.
-  let quoted = [...rawPrompt.matchAll(cuesIn(names))].length;
+  // What is quoted in its text stands before the lines.
+  const cues = [...shown.matchAll(cuesIn(names))];
+  const own = cues.findIndex(([, , voice, how]) => voice || /(?:说出台词|念出)一遍/.test(how));
+  const first = own < 0 ? cues.findLastIndex(([, , , , words]) => turns[0]?.text === words) : own;
+  let at = 0;
   const text = shown.replace(looksNow, "").replace(cuesIn(names), (cue, teller, _voice, _how, words) => {
-    if (quoted-- > 0) return cue;
+    if (first < 0 || at++ < first) return cue;
     if (words.trim()) said.push({ teller: teller.replace("的画外音", "（画外音）"), words });
     return " ";
   });
-  const told = [before, text, behind].filter(Boolean).join(" ");
+  const told = [typedInHead(card, written), text].filter(Boolean).join(" ");
   return { text: cleanText(FIXED_CLAUSES.reduce(withoutSentence, told)), looks: looksNow, said };
 }
 
@@ -96,6 +97,8 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
   // The program's first words are told behind that mark, too.
   const text = withoutDirectives(words).replace(/^\[Shot 1\](?! ?[\d.]+s)\s*/i, "");
   const looksNow = looksIn(text, looks, names);
+  // A text that is written anew does not tell how they look.
+  const isFirst = card.includes(DIRECTIVES.natural);
   // How somebody speaks is typed around their name; whoever types the whole line anew may leave that out.
   const how: string[] = [];
   const lines = said.split("\n").filter(Boolean);
@@ -104,12 +107,18 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
     const planned = lines.length === turns.length ? turns[at].lead : "";
     if (planned && one.startsWith(planned)) return one;
     const [lead = "", before, name, behind] = label.exec(one) ?? [];
-    if (!lead) return planned + one;
-    how.push(before, behind);
-    return `${name}：${one.slice(lead.length)}`;
+    const [other = "", stranger = ""] = lead ? [] : (/^([^：:，,。！？!?\s]{1,10})[：:]/.exec(one) ?? []);
+    if (!lead && (!other || isNarrator(stranger))) return other ? one : planned + one;
+    // What a stranger says stands among what happens.
+    how.push(lead ? `${before} ${behind}` : `${other}「${one.slice(other.length).trim()}」`);
+    return lead ? `${name}：${one.slice(lead.length)}` : "";
   });
   const shown = [text.replace(looksNow, ""), ...how].join(" ");
-  return { text: cleanText(shown), looks: looksNow || looks, line: line.join("\n") };
+  return {
+    text: cleanText(shown),
+    looks: looksNow || (isFirst ? "" : looks),
+    line: line.filter(Boolean).join("\n"),
+  };
 }
 
 /** A text that its user has laid out: its people look as before. */
@@ -176,7 +185,7 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
     const isWritten = structured && isLaidOut(rawPrompt) ? isLaidOut(card) : hasFields(card) && !isKept;
     if (film.staysAsWritten || isWritten) return ownRow(card, record, film, names);
     if (!isKept) return { before: rawPrompt, ...firstRow(card, record, names, turns) };
-    const [was, is] = [readAs, card].map((text) => composedRow(text, record, names));
+    const [was, is] = [readAs, card].map((text) => composedRow(text, record, names, turns));
     /** As it was planned, unless it says something else by now. */
     const line = is.said.map(({ teller, words }, at) => {
       const known = was.said.findIndex((one) => one.words === words);

@@ -24,18 +24,21 @@ const openingOf = (card: string) => OPENING.exec(halvesOf(card)[1])?.[0] ?? "";
 const TAG = /<(?:Subject|Audio) \d+>/g;
 
 /**
- * Who says what there: a line begins with whoever says it, and reaches to its quotation. Of each the teller, their voice, how it
- * is said, the words, and the end.
+ * Who says what there. The program's own cue begins with whoever says it, and reaches to its quotation, whatever was typed
+ * into it; one that somebody has typed does so in one clause: 老周笑着说：「来了。」 Of each the teller, their voice, how it is said,
+ * the words, and the end.
  */
 export function cuesIn(names: string[]): RegExp {
   const voice = "按 (?:<Audio \\d+>)? 的音色与语气，";
-  const known = `(?:${[...names, "人物", "画外旁白"].map(escapeRegExp).join("|")})(?:的画外音)?`;
-  const teller = `(?:${known}(?=按 <|清晰自然地)|(?<![^\\s。」”])(?:${known}|[^\\s。」”]+?(?=${voice})))`;
-  const words = "((?:[^「」“”]|「[^「」]*」|“[^“”]*”)*)";
-  return new RegExp(
-    `(${teller})((?:${voice})?)((?:(?!${teller})[^。「“\\n])*[：:]\\s*[「“])${words}([」”]。?)`,
-    "g",
-  );
+  const known = `(?:${[...names, "人物", "画外旁白"].map(escapeRegExp).join("|")})(?:的画外音|(?!的))`;
+  const begins = "(?<![^\\s。」”])";
+  const clause = '(?:[^，,。「“"\\s]|(?<=\\w) (?=\\w))*';
+  const stranger = `${begins}(?:(?!${known})[^\\s，。」”])+?(?=${voice})`;
+  const own = `${stranger}|${known}(?=${clause}(?:按 (?:<Audio| 的)|(?:说出台词|念出)一遍))`;
+  const typed = `${begins}${known}(?=${clause}(?:，并在段落结束前[^：]*)?[：:]\\s*[「“"])`;
+  const how = `(?:(?!${own})[^。「“"\\n])*[：:]\\s*[「“"]`;
+  const words = '(?:[^「」“”"]|「[^「」]*」|“[^“”]*”)*';
+  return new RegExp(`(${own}|${typed})((?:${voice})?)(${how})(${words})([」”"]。?)`, "g");
 }
 
 /** A card on which its people look otherwise. */
@@ -59,9 +62,25 @@ export function isComposed(card: string, written: string): boolean {
   return (own ?? FIXED_CLAUSES).some((one) => findSentence(now, one));
 }
 
-/** What was typed before the segment begins, where else only people and pictures are others there. */
+const EDGES =
+  /^([\s\S]*?)((?:subject_definitions|integrated_multimodal_description):[\s\S]*\nnon_diegetic_music: N\/A)([\s\S]*)$/;
+/** What was typed before the first field would hide it, and what stands behind the last is no music: both happen. */
+export function withEdgesInside(card: string): string {
+  const [, before = "", fields = card, behind = ""] = EDGES.exec(card) ?? [];
+  const [head, scene] = halvesOf(fields);
+  const words = [before, behind].map((text) => text.trim());
+  const opened = scene.replace(OPENING, (all) => [all, words[0]].filter(Boolean).join(" "));
+  return (
+    head +
+    opened.replace(/(?=\s*\n\s*(?:overall_soundscape|non_diegetic_music)\s*:)/, () =>
+      words[1] ? ` ${words[1]}` : "",
+    )
+  );
+}
+
+/** What was typed among the definitions, where else only people and pictures are others there. */
 export function typedInHead(card: string, written: string): string {
-  const [now, was] = [card, written].map((text) => plainHead(text));
+  const [now, was] = [card, written].map(plainHead);
   return (was && findSentence(now, was)?.typed) || "";
 }
 
@@ -84,7 +103,8 @@ const renumbered = (part: string, from: Defined, to: Defined) =>
  * A changed card with what the program says of its people by now. `written`: what it would have said before; `composed`: what
  * it would say now, which comes back with the numbers that pictures and voices have on the card.
  */
-export function retold(card: string, written: string, composed: string, names: string[]) {
+export function retold(changed: string, written: string, composed: string, names: string[]) {
+  const card = withEdgesInside(changed);
   const [last, had, now] = [written, card, composed].map(definedIn);
   const known = [...had, ...last.filter(({ tag }) => !had.some((one) => one.tag === tag))];
   const isIn = (all: Defined) => (one: Defined[number]) => all.some(({ is }) => is === one.is);
@@ -104,7 +124,14 @@ export function retold(card: string, written: string, composed: string, names: s
     if (!words.trim()) return "";
     const at = cues.findIndex((one) => one[4] === words);
     const [[, teller, voice] = []] = at < 0 ? [] : cues.splice(at, 1);
-    return teller ? teller + (how.includes("<Audio") ? "" : voice) + how + words + end : all;
+    if (!teller) return all;
+    return (
+      teller +
+      (how.includes("<Audio") ? "" : voice).replace(/，$/, how.startsWith("：") ? "" : "，") +
+      how +
+      words +
+      end
+    );
   });
   return { written: next, prompt: headOf(isSame ? card : next) + spoken };
 }

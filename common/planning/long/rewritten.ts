@@ -56,10 +56,10 @@ function withLine<Row extends Told>(row: Row, before: Words, names: string[]): R
   const quotes = quotedLines(row.prompt).filter(
     (quote) => soundOf(before.line).includes(soundOf(quote)) && before.prompt.includes(quote),
   );
-  const line = turnsOf(row.line, names)
-    .map(({ text }) => text)
-    .join("");
-  if (quotes.length === 0) return row;
+  const [was, is] = [before, row].map(({ line }) => turnsOf(line, names).map(({ text }) => text));
+  // Whoever answers has changed nothing that was said.
+  if (quotes.length === 0 || was.every((text) => is.includes(text))) return row;
+  const line = is.join("");
   const changed = changedQuotes(quotes, line);
   let { prompt } = row;
   for (const [quote, words] of changed) {
