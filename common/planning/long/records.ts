@@ -6,6 +6,7 @@ import type { BuildReview } from "./build-review";
 import type { Scene } from "./changed-segments";
 import type { DirectorPlan, TransitionType } from "./director-plan";
 import type { ContentEvent } from "./events";
+import type { CalledSpeakers } from "./film-speakers";
 import type { Called } from "./people";
 import type { PlanCheck } from "./plan-check";
 import type { InShotCut, PlannedShot } from "./shot-planner";
@@ -110,6 +111,8 @@ export interface Music {
 }
 
 export interface LongVideoRecord extends Music {
+  /** Of a film that is made clip by clip: which names of those who speak mean the same person. */
+  called?: CalledSpeakers;
   /** "prompt" when it follows a plan, not a source film. */
   kind?: string;
   source?: FilmSource;
@@ -192,6 +195,8 @@ export interface LongVideoShotRecord extends KeptWithClip {
   tailOf?: string;
   /** The film's pictures have been put on it. */
   hasPictures?: boolean;
+  /** Who speaks in the film that was ordered last, as that list knows them. */
+  speaking?: string[];
   /** The voices that it was given: one of them that it lacks was taken off by the user. */
   voices?: string[];
   changedFrom?: Scene;

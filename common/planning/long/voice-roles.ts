@@ -1,8 +1,8 @@
-import { findNames, standsAlone } from "../../names-in-text";
+import { findNames } from "../../names-in-text";
 import { lastTagNumber } from "../../prompts/prompt-format";
 import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
-import { extractStructuredSections } from "../../prompts/structured-prompt";
+import { extractStructuredSections, hasField } from "../../prompts/structured-prompt";
 import { cleanSubjectRoleDesc } from "../../prompts/subject-map";
 import { withoutProfessions } from "../../prompts/subject-words";
 import { listedTurns } from "../../prompts/turns";
@@ -18,8 +18,9 @@ export interface Speaker {
   /** As the prompt calls them, and their picture. */
   rawAlias?: string;
   refNodeId?: string;
-  /** That is somebody else's, too: only their own words tell who they are. */
-  sharesPicture?: boolean;
+  /** By which a film that is made clip by clip knows them, and their number in the clip. */
+  key?: string;
+  subject?: string;
 }
 
 export interface VoiceRole extends Speaker {
@@ -35,8 +36,6 @@ interface Titled {
   id: string;
   title?: string;
   name?: string;
-  /** Those who are told apart on this picture. */
-  people?: string[];
 }
 
 export const MOST_VOICES = 3;
@@ -66,43 +65,32 @@ interface Defined {
   /** Its number. */
   subject: string;
   speaker: Speaker;
-  /** The sounds that its line names. */
-  voices: string[];
-  /** How its line describes their voice: 低沉的男声. */
-  timbre?: string;
 }
 
-/** Who comes in as 面馆老板娘 is 老板娘 from then on. */
-const isCalledAlike = (one: string, other: string) => standsAlone(one, other) || standsAlone(other, one);
-
-/** "@图1 里的新娘" is 新娘. */
-const unplaced = (words: string) => words.replace(/^(?:里面?|中|上)的/, "");
-
-/** Whom of those who are told apart on a picture these words mean: 黑西装的新郎 is 新郎. One alone may be called anything. */
-export const personOn = ({ people = [] }: Partial<Titled> = {}, words = "") =>
-  people.length === 1 ? people[0] : people.find((name) => isCalledAlike(unplaced(words), name));
-
-function peopleOf(definitions: string | undefined, nodes: Titled[]): Defined[] {
-  return linesOf(definitions).flatMap((line) => {
-    const [own, ...notes] = line.split(VOICE_NOTE);
+/** Those whom a prompt defines, in fields or in plain words, as it tells of them; things are no people. */
+export const subjectsIn = (prompt: string) =>
+  linesOf(extractStructuredSections(prompt).sections.subject_definitions ?? prompt).flatMap((line) => {
+    const [own] = line.split(VOICE_NOTE);
     // The colon may be missing, and a picture's marker holds one of its own.
-    const [, subject, told] = /<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(own) ?? [];
+    const [, subject, told] = /^<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(own) ?? [];
     if (!told) return [];
-    const cleaned = cleanSubjectRoleDesc(told);
     // What it is stands behind the picture that it comes from.
-    const [whole, shown] = [told, cleaned].map(withoutProfessions);
-    if (A_THING.test(whole) || A_THING.test(shown) || NO_PERSON.test(whole)) return [];
+    const [whole, shown] = [told, cleanSubjectRoleDesc(told)].map(withoutProfessions);
+    return A_THING.test(whole) || A_THING.test(shown) || NO_PERSON.test(whole) ? [] : [{ subject, told }];
+  });
+
+function definedIn(prompt: string, nodes: Titled[]): Defined[] {
+  if (!hasField(prompt, "subject_definitions")) return [];
+  return subjectsIn(prompt).flatMap(({ subject, told }) => {
     const refNodeId = promptMarkers(told)[0]?.refId;
-    const alias = cleaned.split(/[（(,，；;：:。]/)[0].trim();
+    const alias = cleanSubjectRoleDesc(told)
+      .split(/[（(,，；;：:。]/)[0]
+      .trim();
     // What is left of "Character from @图2." is a full stop.
     const rawAlias = GENERIC.test(alias) || !/\p{L}/u.test(alias) ? undefined : alias;
-    const voices = promptMarkers(notes.join()).map(({ refId }) => refId);
-    const picture = nodes.find(({ id }) => id === refNodeId);
-    const name = personOn(picture, rawAlias) || extractRoleTitleFromNode(picture) || rawAlias;
-    const [, ...described] = told.split(/[（(）)，,、；;。]/);
-    const timbre = described.filter((words) => /[声嗓音]|voice/i.test(words)).join();
+    const name = extractRoleTitleFromNode(nodes.find(({ id }) => id === refNodeId)) || rawAlias;
     return name || refNodeId
-      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId }, voices, timbre }
+      ? { subject, speaker: { name: name || `角色${subject}`, rawAlias, refNodeId } }
       : [];
   });
 }
@@ -127,90 +115,13 @@ function speakerBefore(text: string, people: Defined[]): Speaker | undefined {
 
 /** Those who are not named are known by the words before their lines. */
 export const isSameSpeaker = (one: Speaker, other: Speaker) =>
-  isNumberedRole(one.name)
+  isNumberedRole(one.name) && one.key === undefined
     ? one.rawAlias !== undefined && one.rawAlias === other.rawAlias
     : one.name === other.name;
 
 /** "老人说" of "[Shot 2] At 00:08.000, 老人说：「…」" */
 const wordsBefore = (line: string) =>
   (line.split(/[\]。！!？?」”"\n]|<\/d>|\.\s|\d,\s/).at(-1) ?? "").replace(/[\s:：,，]+$/, "").trim();
-
-const DEFINITION = /^<Subject\s*\d+>\s*[:：]/i;
-/** They may stand in plain words, without a header. */
-function definitionsIn(prompt: string) {
-  const { subject_definitions: listed } = extractStructuredSections(prompt).sections;
-  if (listed !== undefined) return { isPlain: false, text: listed };
-  // A line that names no picture tells of the prompt's.
-  const [picture] = promptMarkers(unbound(prompt));
-  const pictured = (line: string) =>
-    picture && promptMarkers(unbound(line)).length === 0
-      ? line.replace(DEFINITION, (head) => head + promptMarker(picture.refId))
-      : line;
-  const lines = linesOf(prompt).filter((line) => DEFINITION.test(line));
-  return { isPlain: true, text: lines.map(pictured).join("\n") };
-}
-
-/** In plain words only those are known who are told apart: anybody else may be called otherwise in the next prompt. */
-function definedIn(prompt: string, nodes: Titled[]) {
-  const { isPlain, text } = definitionsIn(prompt);
-  const isApart = ({ speaker }: Defined) => nodes.some(({ people }) => people?.includes(speaker.name));
-  return peopleOf(text, nodes).filter((one) => !isPlain || isApart(one));
-}
-
-/**
- * In plain words one person may be 阿杰 on one picture and 男教练 on the next, or in the next clip. Whoever has another name
- * and another voice there is somebody else; each is called as they were first.
- */
-function voicedApart(voiced: { id: string; words: string; timbre?: string }[]): Titled[] {
-  const known = voiced.map(({ id, words, timbre }) => {
-    const [first] = voiced.filter((one) => one.timbre === timbre || isCalledAlike(words, one.words));
-    return { id, name: first.words };
-  });
-  if (new Set(known.map(({ name }) => name)).size < 2) return [];
-  return [...new Set(known.map(({ id }) => id))].map((id) => ({
-    id,
-    people: [...new Set(known.flatMap((one) => (one.id === id ? one.name : [])))],
-  }));
-}
-
-/**
- * The pictures of several people who speak in these prompts, with what each is called there: 新郎 and 新娘. One person may
- * hold a cat, and be called otherwise in each prompt. So two are only those who are defined side by side, or of whom each
- * speaks where the other is told of.
- */
-export function sharedPictures(prompts: string[]): Titled[] {
-  const defined = prompts.flatMap((prompt) => {
-    const { isPlain, text } = definitionsIn(prompt);
-    return peopleOf(text, []).flatMap(({ speaker: { refNodeId: id, rawAlias }, timbre }) =>
-      id && rawAlias ? { prompt, isPlain, id, words: unplaced(rawAlias), timbre } : [],
-    );
-  });
-  const shared = [...new Set(defined.map(({ id }) => id))].flatMap((id) => {
-    const own = defined.filter((one) => one.id === id);
-    const all = [...new Set(own.map(({ words }) => words))];
-    const people = all.filter((one) => !all.some((other) => other !== one && standsAlone(one, other)));
-    if (people.length < 2) return [];
-    const clips = prompts.map((prompt) => ({
-      speaking: extractVoiceLockRolesFromPrompt(prompt, [{ id, people }]).map(({ name }) => name),
-      defined: own.flatMap((one) => (one.prompt === prompt ? (personOn({ people }, one.words) ?? []) : [])),
-      told: findNames(prompt, people).map(({ name }) => name),
-    }));
-    const speaks = (one: string) => clips.some(({ speaking }) => speaking.includes(one));
-    const meets = (one: string, other: string) =>
-      clips.some(({ speaking, told }) => speaking.includes(one) && told.includes(other));
-    const areTwo = (one: string, other: string) =>
-      clips.some(({ defined }) => defined.includes(one) && defined.includes(other)) ||
-      (meets(one, other) && meets(other, one));
-    const speakers = people.filter(speaks);
-    const apart = speakers.filter((one) => speakers.some((other) => other !== one && areTwo(one, other)));
-    return apart.length > 0 ? { id, people: apart } : [];
-  });
-  return [...shared, ...voicedApart(defined.filter(({ isPlain, timbre }) => isPlain && timbre))];
-}
-
-/** Those whom a prompt defines, with the voices that it was given. */
-export const peopleDefined = (prompt: string, nodes: Titled[]) =>
-  definedIn(prompt, nodes).map(({ speaker, voices }) => ({ ...speaker, voices }));
 
 /** Those who speak by the list of a shot's lines; its prompt only tells which of its subjects they are. */
 export function rolesTold(said: string, people: string[], prompt: string, nodes: Titled[]): VoiceRole[] {
@@ -234,7 +145,7 @@ export function extractVoiceLockRolesFromPrompt(
   nodes: Titled[],
   cast: string[] = [],
 ): VoiceRole[] {
-  const listed = cast.map((name): Defined => ({ subject: "", speaker: { name }, voices: [] }));
+  const listed = cast.map((name): Defined => ({ subject: "", speaker: { name } }));
   const people = [...listed, ...definedIn(prompt, nodes)];
   const { detailed_description: told } = extractStructuredSections(prompt).sections;
   const lines = shotChunks(told || prompt).flatMap((chunk) =>
@@ -242,50 +153,62 @@ export function extractVoiceLockRolesFromPrompt(
       .sort((a, b) => a.at - b.at)
       .map(({ text, at }) => ({ text, before: chunk.slice(0, at) })),
   );
-  const apart = nodes.flatMap((node) => node.people ?? []);
   const roles: VoiceRole[] = [];
   for (const { text, before } of lines) {
     const rawAlias = wordsBefore(before) || undefined;
     const known = rawAlias && roles.find((role) => role.rawAlias === rawAlias);
-    // 新娘对新郎说 needs no definition.
-    const [teller] = findNames(rawAlias?.split(/[，,]/).at(-1) ?? "", apart);
-    const name = teller?.name ?? `角色${roles.length + 1}`;
-    const speaker = speakerBefore(before, people) || known || { name, rawAlias };
+    const speaker = speakerBefore(before, people) || known || { name: `角色${roles.length + 1}`, rawAlias };
     if (!roles.some(({ name }) => name === speaker.name)) roles.push({ ...speaker, lineHint: text });
     if (roles.length === MOST_VOICES) break;
   }
   return roles;
 }
 
+const noted = (line: string, marker: string) => line.replace(/[;；.\s]+$/, "") + VOICE_NOTE + marker;
+
+/** Numbered on from the prompt's own sounds: whose each voice is. */
+function retainedIn(prompt: string, locked: { name: string; marker: string }[]): string[] {
+  const first = lastTagNumber(prompt, "Audio") + 1;
+  return locked.map(({ name, marker }, at) => `<Audio ${first + at}>（${name}对白 ${marker}）${ONLY_TIMBRE}`);
+}
+
 /** The prompt with the voices on their people's lines; the same when nobody is found, or it would get too long. */
 export function bindLockedVoicesToPrompt(prompt: string, voices: LockedVoice[], maxChars: number): string {
   const locked: { name: string; marker: string }[] = [];
-  const { isPlain } = definitionsIn(prompt);
-  // In plain words one voice needs no name, but a couple's two do.
-  const named = isPlain ? voices.filter(({ sharesPicture }) => sharesPicture) : voices;
-  const isThing = (line: string) => NO_PERSON.test(line) || (isPlain && !DEFINITION.test(line));
-  const write = (lines: string[]) => {
-    for (const { audioId, name, rawAlias, refNodeId } of named) {
+  const defined = withEntries(prompt, "subject_definitions", (lines) => {
+    for (const { audioId, name, rawAlias, refNodeId } of voices) {
       const marker = promptMarker(audioId);
       const names = [isNumberedRole(name) ? "" : name, rawAlias ?? ""].filter(Boolean);
-      const at = speakerLine(lines, { names, refNodeId }, isThing);
+      const at = speakerLine(lines, { names, refNodeId }, (line) => NO_PERSON.test(line));
       // Not everybody who speaks is defined.
       if ((at < 0 && isNumberedRole(name)) || prompt.includes(marker)) continue;
-      if (at >= 0) lines[at] = lines[at].replace(/[;；.\s]+$/, "") + VOICE_NOTE + marker;
+      if (at >= 0) lines[at] = noted(lines[at], marker);
       locked.push({ name: names[0] ?? "角色", marker });
     }
     return lines;
-  };
-  const defined = isPlain
-    ? write(prompt.split("\n")).join("\n")
-    : withEntries(prompt, "subject_definitions", write);
+  });
   if (!defined || locked.length === 0) return prompt;
-
-  const first = lastTagNumber(prompt, "Audio") + 1;
-  const retained = locked.map(
-    ({ name, marker }, at) => `<Audio ${first + at}>（${name}对白 ${marker}）${ONLY_TIMBRE}`,
-  );
+  const retained = retainedIn(prompt, locked);
   const bound = withEntries(defined, "retention_analysis", (lines) => [...lines, ...retained]) ?? defined;
+  return bound.length > maxChars ? prompt : bound;
+}
+
+/** The same in a film that knows who speaks in each clip, and by which number; a clip in plain words tells it at its end. */
+export function withVoices(prompt: string, voices: LockedVoice[], maxChars: number): string {
+  const locked = voices.map(({ audioId, name, subject }) => ({
+    name,
+    subject,
+    marker: promptMarker(audioId),
+  }));
+  const defined = locked.reduce((text, { subject, marker }) => {
+    const line = new RegExp(`^\\s*<Subject\\s*${subject}>.*`, "im");
+    return subject ? text.replace(line, (own) => noted(own, marker)) : text;
+  }, prompt);
+  const retained = retainedIn(prompt, locked);
+  const told = withEntries(defined, "retention_analysis", (lines) => [...lines, ...retained]);
+  const isPlain = !hasField(prompt, "subject_definitions", "detailed_description");
+  const others = retained.filter((_, at) => !locked[at].subject);
+  const bound = told ?? (isPlain && others.length > 0 ? [defined, ...others].join("\n") : defined);
   return bound.length > maxChars ? prompt : bound;
 }
 

@@ -2,7 +2,7 @@ import { renameReferences } from "../../../../common/models/prompt-text";
 import { renameMarkers } from "../../../../common/prompts/prompt-tokens";
 import type { Canvas } from "../../core/canvas";
 import type { CanvasNode } from "../../core/types";
-import { isLongShot } from "./group";
+import { isLongGroup, isLongShot } from "./group";
 import { keepOrder, wouldDiffer } from "./run/storyboard";
 
 /** A shot or a first frame speaks of other pictures and voices than before. A copy of a picture is called after its node. */
@@ -26,8 +26,16 @@ export function renamePictures(node: CanvasNode, nodes: Map<string | undefined, 
 /** A copied film finds its own pictures and voices. */
 export function installLongCopies(canvas: Canvas) {
   canvas.hooks.copied.add((copies) => {
+    const renamed = (id: string) => copies.get(id)?.id ?? id;
     for (const [id, node] of copies) {
+      if (isLongGroup(node) && node.longform.called) {
+        const names = Object.entries(node.longform.called);
+        node.longform.called = Object.fromEntries(
+          names.map((both) => both.map((name) => renameMarkers(name, renamed))),
+        );
+      }
       if (!isLongShot(node)) continue;
+      node.longform.speaking = node.longform.speaking?.map((name) => renameMarkers(name, renamed));
       for (const own of ["hasPictures", "tailOf", "voices"] as const) delete node.longform[own];
       const original = canvas.nodeById(id);
       if (original) keepOrder(canvas, node, original, wouldDiffer(canvas, original));

@@ -31,6 +31,7 @@ import { noteDrawn, showsOther } from "./run/first-frame";
 import { readOlderCards, readOlderFrames } from "./run/older-frames";
 import { usesLead } from "./run/references";
 import { chainsOf } from "./run/run";
+import { noteSpeaking } from "./run/voice-cuts";
 
 /*
  * The cards of the lead and of the scene say how these look. Whatever is drawn from them from then on says the same,
@@ -230,6 +231,9 @@ export function installLook(canvas: Canvas) {
   // Nobody hears of an order in a project that is not shown. An undo takes this back with the clip.
   canvas.hooks.taskTaken.add((node) => {
     const ordering = canvas.page.history.findLast(({ ordered }) => ordered.has(node.id));
-    canvas.inStep(ordering, () => noteLead(canvas, node));
+    canvas.inStep(ordering, () => {
+      noteLead(canvas, node);
+      noteSpeaking(canvas, node);
+    });
   });
 }

@@ -1,4 +1,3 @@
-import { LONGFORM_PLANNER_MODEL } from "../../../../../common/models/catalogue";
 import { withoutQuoted, wordsIn } from "../../../../../common/names-in-text";
 import { type CardRow, openingIn, rowOnCard } from "../../../../../common/planning/long/card-row";
 import {
@@ -34,9 +33,10 @@ import {
   turnsIn,
   writePrompt,
 } from "../group";
+import { answerTo } from "./asking";
 import { firstShown, tellFirstFrame } from "./first-frame";
 import { recast, sharePhotos, takeOffPhotos } from "./recast";
-import { picturesShared } from "./speakers";
+import { tellsItself } from "./speakers";
 
 /*
  * The card of a shot is composed from its row: who is there, how they look, what happens and what they say. Its user may
@@ -57,8 +57,7 @@ export function rowOn(canvas: Canvas, group: LongNode, shot: LongNode): CardRow 
     people: namesTold(canvas, group),
     // Of the user's own photo the prompt speaks in their words.
     leadId: lead?.prompt && !lead.longfilmAnchor?.photo ? lead.id : undefined,
-    // Compiled anew, a clip of a couple's would tell of one person on their photo.
-    staysAsWritten: !group.longform.plan && picturesShared(canvas, group).length > 0,
+    staysAsWritten: tellsItself(canvas, group, shot),
   });
 }
 
@@ -156,41 +155,19 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
   const was = { text: openingIn(before.prompt), people: had.people, looks: before.looks ?? "" };
   const is = { text: openingIn(now.prompt), people: has.people, looks };
   tellFirstFrame(canvas, group, shot, was, is, present?.first);
-  // Where its text quotes a line that was changed, it has the new one, too.
-  const prompt = (shot.prompt ?? "").replace(card.text || now.prompt, () => now.prompt);
+  // Where its text quotes a line, and one of the two was changed, the other has the new words, too.
+  const [said, saysNow] = [card.isOwn ? "" : card.line, now.line].map((line) => turnsOf(line, people));
+  const retold = (shot.prompt ?? "").replace(card.text || now.prompt, () => now.prompt);
+  const prompt = said.reduce(
+    (text, one, at) => text.replace(`「${one.text}」`, () => `「${saysNow[at]?.text ?? one.text}」`),
+    retold,
+  );
   if (card.isOwn && cast)
     writePrompt(shot, withBinding(withPeople(cast.prompt, cast.looks, cast.lead), cast.refEntries));
   else if (card.isOwn) writePrompt(shot, prompt);
   else writePrompt(shot, written, cast ? withLooks(prompt, looks, cast.looks) : prompt);
   // Its text may name other photos by now.
   sharePhotos(canvas, group, shot);
-}
-
-/** An agent that orders a clip waits no longer than 20 seconds. */
-const LONGEST_MS = 10_000;
-const REQUEST = { system: WHO_IS_THERE, model: LONGFORM_PLANNER_MODEL, maxTokens: 1500, timeout: LONGEST_MS };
-
-/** What shows where it was ordered, until there is an answer. */
-export const ASKING = "正在看换了谁…";
-
-/** The questions that are under way: whoever orders two segments one after the other asks once about both. */
-const asked = new Map<string, Promise<string>>();
-
-function answerTo(canvas: Canvas, message: string): Promise<string> {
-  const running = asked.get(message);
-  if (running) return running;
-  const request = canvas.bridge?.mirabo.planChat({ ...REQUEST, message });
-  // The limit of a request begins only when it leaves, after the account was asked.
-  const late = new Promise<undefined>((resolve) => setTimeout(resolve, LONGEST_MS));
-  const answer = Promise.race([request, late])
-    .then((reply) => reply?.content ?? "")
-    .catch(() => "")
-    .finally(() => {
-      asked.delete(message);
-      void canvas.ui.refreshAccountSession();
-    });
-  asked.set(message, answer);
-  return answer;
 }
 
 /** The things that the film keeps back from a shot, as far as one of its others shows them. */
@@ -243,7 +220,11 @@ export function whoIsThere(canvas: Canvas, film: LongNode, work: LongWork, due: 
   );
   const changed = shots.map((one) => one.changed);
   return async () => {
-    const present = presentIn(await answerTo(canvas, questionOf(looks, changed)), changed, people);
+    const present = presentIn(
+      await answerTo(canvas, WHO_IS_THERE, questionOf(looks, changed)),
+      changed,
+      people,
+    );
     await work.land((group) => {
       for (const [at, { id, prompt = "" }] of shots.entries()) {
         const [shot, found] = [longShotById(canvas, id), present[at]];

@@ -17,7 +17,8 @@ import {
   spanOf,
 } from "../group";
 import { othersAtBeginning, outdatedNote } from "../look";
-import { ASKING, adoptUsersPrompt, whoIsThere } from "./changed-card";
+import { ASKING } from "./asking";
+import { adoptUsersPrompt, whoIsThere } from "./changed-card";
 import { narrationToBuy } from "./narration";
 import { picturesToBuy } from "./pictures";
 import { runConfirmed } from "./run";

@@ -68,7 +68,7 @@ async function talkOf(isDrama: boolean, casts: string[][], described: string[] =
   async function orderAsAgent(id: string) {
     const wish = { id, with_video_input: true, cuts_voices: true };
     for (;;) {
-      const { whyHeld, videoInput } = call("canvas_get_node", wish).data;
+      const { whyHeld, videoInput } = (await call("canvas_get_node", wish)).data;
       const [, lender] = /（(\S+?)）里也有/.exec(whyHeld) ?? [];
       if (!lender) {
         sent.push(videoInput);
@@ -207,6 +207,26 @@ test.each<[string, (talk: Talk, id: string) => unknown, object]>([
     await talk.order(typeof now === "string" ? now : id);
     expect(talk.heard()).toEqual([{}, FROM_1, FROM_1, voices]);
   }
+});
+
+test("whoever takes another's place in a finished film is not heard there yet, and speaks on from their first clip", async () => {
+  const { canvas, call, clips, orderAsAgent, films, asked } = await talkOf(true, [[MOTHER], [MOTHER]]);
+  const write = (who: string) => {
+    const prompt = `subject_definitions:\n<Subject 1>: ${who}\n\ndetailed_description:\n[Shot 1] <Subject 1> 说：「开饭了」`;
+    for (const { id } of clips()) call("canvas_update_node", { id, prompt, reference_node_ids: [] });
+  };
+  write("小学生，清脆的童声");
+  for (const { id } of clips()) await orderAsAgent(id);
+  write("老大爷，沙哑的男声");
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: '{"same":{}}' }) });
+  for (const { id } of clips().toReversed()) await orderAsAgent(id);
+  expect(asked()).toEqual(["小学生", "老大爷"]);
+  expect(films().map(({ refAudios }) => refAudios.map((src: string) => src.split("/").at(-1)))).toEqual([
+    [],
+    ["小学生 of 1"],
+    [],
+    ["老大爷 of 2"],
+  ]);
 });
 
 test("two people whose photos bear no names keep their voices in a clip that lists them the other way round", async () => {

@@ -20,7 +20,8 @@ import {
   shotOf,
 } from "../group";
 import { beginningOf, oldBeginning } from "../look";
-import { ASKING, adoptUsersPrompt, rowOn, whoIsThere } from "./changed-card";
+import { ASKING } from "./asking";
+import { adoptUsersPrompt, rowOn, whoIsThere } from "./changed-card";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
 import { whileRunning } from "./making";
 import {
@@ -36,6 +37,7 @@ import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
 import { getsVoices, voicedPeople, voicesComing, wireFilmVoices } from "./voice-wiring";
+import { whoSpeaks } from "./who-speaks";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 
@@ -140,7 +142,8 @@ export function whomToAskFor(canvas: Canvas, node: CanvasNode) {
   const [film, shot] = [canvas.nodeById(node.parentId), shotOf(canvas, node)];
   if (!shot || !isLongGroup(film)) return undefined;
   const work = workOn(canvas, film, { project: canvas.projectMark(), isOver: () => false, tell() {} });
-  return whoIsThere(canvas, film, work, ({ id }) => id === shot.id);
+  const isDue = ({ id }: LongNode) => id === shot.id;
+  return whoIsThere(canvas, film, work, isDue) ?? whoSpeaks(canvas, film, work, isDue);
 }
 
 type Question = (goOn: () => unknown) => unknown;

@@ -14,6 +14,7 @@ import {
 import { whoIsThere } from "./changed-card";
 import { finishNodes } from "./making";
 import { attachLongfilmReference, refreshLongfilmGroupPrompts, usesLead } from "./references";
+import { whoSpeaks } from "./who-speaks";
 
 /* The pictures that a run draws before its shots: only those that an unfinished shot needs. */
 
@@ -110,7 +111,10 @@ export async function ensureAnchorsOfFrames(canvas: Canvas, work: LongWork, ids:
 /** Also those whose turn comes later are written anew: who is there by now could not be told from them any more. */
 async function askWhoIsThere(canvas: Canvas, work: LongWork, only?: Set<string>) {
   const isRewritten = (shot: LongNode) => isShotPending(canvas, shot) || only?.has(shot.id) === true;
-  await (await work.read((group) => whoIsThere(canvas, group, work, isRewritten)))?.();
+  const ask = await work.read(
+    (group) => whoIsThere(canvas, group, work, isRewritten) ?? whoSpeaks(canvas, group, work, isRewritten),
+  );
+  await ask?.();
 }
 
 async function ensureAnchors(canvas: Canvas, work: LongWork, withScene: boolean, only?: Set<string>) {

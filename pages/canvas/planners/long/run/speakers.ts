@@ -1,14 +1,12 @@
+import { type FilmTalk, speakersOf, tellersIn } from "../../../../../common/planning/long/film-speakers";
 import { listedPeople } from "../../../../../common/planning/long/people";
 import {
   extractRoleTitleFromNode,
   extractVoiceLockRolesFromPrompt,
   isNumberedRole,
   MOST_VOICES,
-  peopleDefined,
-  personOn,
   rolesTold,
   type Speaker,
-  sharedPictures,
   type VoiceRole,
 } from "../../../../../common/planning/long/voice-roles";
 import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
@@ -22,47 +20,57 @@ import { isCompiledFromPlan, isLongGroup, type LongNode, longformShots, namesOf,
 /** The one who speaks when nobody is named. */
 export const LEAD = "主角";
 
-let shared = { by: "", pictures: sharedPictures([]) };
-/** All prompts of a film tell of these, and each of its shots asks. */
-export function picturesShared(canvas: Canvas, group: LongNode) {
-  if (namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return [];
-  const prompts = longformShots(canvas, group).map(({ prompt = "" }) => prompt);
-  const by = prompts.join("\0");
-  if (shared.by !== by) shared = { by, pictures: sharedPictures(prompts) };
-  return shared.pictures;
-}
-
-/** Two people on one picture are told apart by their words alone. */
-export const withoutSharedPicture = <One extends Partial<Speaker>>(
-  canvas: Canvas,
-  group: LongNode,
-  one: One,
-): One =>
-  picturesShared(canvas, group).some(({ id }) => id === one.refNodeId)
-    ? { ...one, refNodeId: undefined, sharesPicture: true }
-    : one;
-
-/** The card of the lead's picture is called after what it is for. */
-const namedCards = (canvas: Canvas, group: LongNode) => [
-  ...picturesShared(canvas, group),
-  ...canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor),
-];
-
 /** Such a film calls its people as its list does, and not after their pictures. */
 const listsSpeakers = ({ state }: Canvas, groupId: string) =>
   state.nodes.some(({ parentId, longform }) => parentId === groupId && longform?.said !== undefined);
 
-/** Those whom the prompts of a drama define; it has no other list. */
-export const definedPeople = (canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) => {
-  const cards = namedCards(canvas, group);
-  return shots
-    .flatMap(({ prompt = "" }) => peopleDefined(prompt, cards))
-    .map((one) => withoutSharedPicture(canvas, group, one));
-};
+const labelOf = ({ title = "", longfilmVoiceAnchor }: CanvasNode) =>
+  longfilmVoiceAnchor?.speaker || title.replace(/\.\w+$/, "").replace(/^角色音色[\s·_:-]*/, "");
+
+/** What a film says that is made clip by clip; nothing for one whose people were planned. */
+export function talkIn(canvas: Canvas, group: LongNode): FilmTalk | undefined {
+  const { plan, called } = group.longform;
+  const shots = longformShots(canvas, group);
+  if (plan || namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return undefined;
+  const connected = shots.flatMap((shot) => canvas.videoAudioReferences(shot).map(({ id }) => id));
+  const voices = canvas.state.nodes.filter(
+    ({ id, type, longfilmVoiceAnchor }) =>
+      type === "audio" && (longfilmVoiceAnchor?.groupId === group.id || connected.includes(id)),
+  );
+  return {
+    // One that is told in plain words is composed when it is ordered.
+    clips: shots.map((shot) => ({
+      id: shot.id,
+      prompt: (isCompiledFromPlan(shot) && shot.longform.rawPrompt) || shot.prompt || "",
+    })),
+    voices: voices.map((voice) => ({ id: voice.id, label: labelOf(voice), heard: voice.prompt ?? "" })),
+    titleOf: (id) => canvas.nodeById(id)?.title ?? "",
+    called,
+  };
+}
+
+let last = { by: "", film: speakersOf({ clips: [], voices: [], titleOf: () => "" }) };
+/** Who speaks in such a film. Each of its clips asks, and reading them all takes long. */
+export function spokenIn(canvas: Canvas, group: LongNode) {
+  const talk = talkIn(canvas, group);
+  if (!talk) return undefined;
+  const pictures = canvas.state.nodes
+    .filter(({ type }) => type === "image")
+    .map(({ id, title }) => [id, title]);
+  const by = JSON.stringify([talk, pictures]);
+  if (last.by !== by) last = { by, film: speakersOf(talk) };
+  return last.film;
+}
+
+/** Compiled anew, a couple's clip would tell of one person on their photo, and one that defines its people of them twice. */
+export function tellsItself(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
+  const film = spokenIn(canvas, group);
+  const isDefined = film?.clips.get(shot.id)?.some(({ subject }) => subject);
+  return film !== undefined && (film.people.length > 1 || isDefined === true);
+}
 
 export function peopleOf(canvas: Canvas, group: LongNode): string[] {
-  const planned = namesOf(group);
-  return planned.length > 0 ? planned : [...new Set(definedPeople(canvas, group).map(({ name }) => name))];
+  return spokenIn(canvas, group)?.people ?? namesOf(group);
 }
 
 /** The people of a shot under their own names, those who speak first. */
@@ -78,17 +86,31 @@ export function charactersOf(canvas: Canvas, group: LongNode, shot: LongNode): s
   return [...new Set([...speakers, ...listed])];
 }
 
-export const isUnnamed = ({ name }: Speaker) => name === LEAD || isNumberedRole(name);
+/** Where the clips define their people 主角 is a name. */
+export const isUnnamed = ({ name, key }: Speaker) =>
+  key === undefined && (name === LEAD || isNumberedRole(name));
 
 /** Who speaks in a shot, with something that they say: for 外婆：趁热。 `[{ name: "外婆", lineHint: "趁热。" }]`. */
 export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
+  const told = spokenIn(canvas, group)?.clips.get(shot.id);
+  if (told)
+    return told.map(({ person, key, subject, picture, lines: [line] }) => ({
+      name: person,
+      key,
+      subject,
+      refNodeId: picture,
+      lineHint: cutTo(line, 60),
+    }));
   const cast = charactersOf(canvas, group, shot);
   const { said, dialogue = "", rawPrompt } = shot.longform;
   const isPlanned = isCompiledFromPlan(shot);
   // In a compiled prompt the subject before the line is the scene, not the speaker.
   if (!isPlanned || !dialogue.trim()) {
-    const named = namedCards(canvas, group);
+    const named = canvas.state.nodes.filter(({ longfilmAnchor }) => !longfilmAnchor);
     const prompt = (isPlanned && rawPrompt) || shot.prompt || "";
+    const tellers = isPlanned ? tellersIn(prompt, namesOf(group)) : [];
+    if (tellers.length > 0)
+      return tellers.map(({ name, lines: [line] }) => ({ name, lineHint: cutTo(line, 60) }));
     const isListed = listsSpeakers(canvas, group.id);
     const asListed = (role: VoiceRole) =>
       isListed && role.refNodeId && role.rawAlias ? { ...role, name: role.rawAlias } : role;
@@ -108,15 +130,12 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
     .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
 }
 
-/** Whose a voice of the film is. It goes by their picture, which may have another title by now. */
-export function speakerOf(canvas: Canvas, { longfilmVoiceAnchor }: CanvasNode): string {
-  const { speaker = "", rawAlias, refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
+/** Whose a voice of the film is. Where its people are planned, it goes by their picture, which may have another title by now. */
+export function speakerOf(canvas: Canvas, { id, longfilmVoiceAnchor }: CanvasNode): string {
+  const { speaker = "", refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
   const group = canvas.nodeById(groupId);
   if (!isLongGroup(group)) return speaker;
-  const picture = namedCards(canvas, group).find(({ id }) => id === refNodeId);
-  return (
-    personOn(picture, rawAlias) ||
-    (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(picture)) ||
-    speaker
-  );
+  const film = spokenIn(canvas, group);
+  if (film) return film.voices.get(id) ?? speaker;
+  return (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(canvas.nodeById(refNodeId))) || speaker;
 }

@@ -1,6 +1,8 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
+import { withVoiceOf } from "../../../../../common/planning/long/film-speakers";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import type { VoiceRole } from "../../../../../common/planning/long/voice-roles";
+import { soundOf } from "../../../../../common/prompts/structured-prompt";
 import { isNobodyHeard } from "../../../../../common/task-failures";
 import { dataOf } from "../../../../answer";
 import { friendlyMessage } from "../../../../friendly-message";
@@ -20,7 +22,7 @@ import {
   numbersOf,
   shotHasDialogue,
 } from "../group";
-import { isUnnamed, LEAD, peopleOf, rolesOf } from "./speakers";
+import { isUnnamed, LEAD, peopleOf, rolesOf, spokenIn } from "./speakers";
 import {
   getsVoices,
   hasVoices,
@@ -34,6 +36,21 @@ import {
 
 export const isMadeOrComing = (canvas: Canvas, clip: LongNode) =>
   isShotReady(clip) || isShotRunning(canvas, clip);
+
+/** Whoever has come into a clip's words since it was sent speaks only in the next take. */
+function isHeardIn(canvas: Canvas, group: LongNode, clip: LongNode, { key }: VoiceRole): boolean {
+  const { speaking, filmOrder } = clip.longform;
+  const rootOf = spokenIn(canvas, group)?.rootOf;
+  const isNoted = speaking && isMadeOrComing(canvas, clip) && filmOrder === clip.orderedAs;
+  return !rootOf || !key || !isNoted || speaking.some((one) => rootOf(one) === rootOf(key));
+}
+
+/** Notes it as long as the film is on its way. */
+export function noteSpeaking(canvas: Canvas, clip: CanvasNode) {
+  const group = canvas.nodeById(clip.parentId);
+  const told = isLongGroup(group) ? spokenIn(canvas, group)?.clips.get(clip.id) : undefined;
+  if (told && isLongShot(clip)) clip.longform.speaking = told.map(({ key }) => key);
+}
 
 /**
  * The clips from which somebody's voice can be cut for the shots that wait, and whose. A take in which somebody was not
@@ -52,7 +69,8 @@ export function lendersOf(
       const own = ownVoices(canvas, group, [clip]).people;
       const isKnown = (role: VoiceRole) =>
         speakers.has(role.name) || (speakers.size + own.size > 0 && isUnnamed(role));
-      return { clip, own, roles: rolesOf(canvas, group, clip).filter((role) => !isKnown(role)) };
+      const roles = rolesOf(canvas, group, clip).filter((role) => !isKnown(role));
+      return { clip, own, roles, heard: roles.filter((role) => isHeardIn(canvas, group, clip, role)) };
     });
   const speaksOn = (clip: LongNode, role: VoiceRole) =>
     clips.some(
@@ -64,7 +82,7 @@ export function lendersOf(
     );
   return clips
     .filter(({ clip }) => !clip.src || clip.longform.listenedSrc !== clip.src)
-    .map(({ clip, roles }) => ({ clip, roles: roles.filter((role) => speaksOn(clip, role)) }))
+    .map(({ clip, heard }) => ({ clip, roles: heard.filter((role) => speaksOn(clip, role)) }))
     .filter(({ roles }) => roles.length > 0);
 }
 
@@ -97,8 +115,16 @@ export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode
   const group = canvas.nodeById(clip?.parentId);
   if (!isLongShot(clip) || !isLongGroup(group)) return;
   const speaker = ownerOf(label, peopleOf(canvas, group)) ?? label;
-  const { rawAlias, refNodeId } = rolesOf(canvas, group, clip).find(({ name }) => name === speaker) ?? {};
+  const roles = rolesOf(canvas, group, clip).filter((role) => isHeardIn(canvas, group, clip, role));
+  const told = spokenIn(canvas, group)?.clips.get(clip.id);
+  const saysIt = ({ lines }: { lines: string[] }) =>
+    lines.some((line) => soundOf(voice.prompt).includes(soundOf(line)));
+  const heard = told?.find((one) => saysIt(one) && roles.some(({ key }) => key === one.key));
+  const named = roles.find((role) => (heard ? role.key === heard.key : role.name === speaker));
+  // Where one alone speaks it is theirs, whatever the agent calls them.
+  const { key, rawAlias, refNodeId } = named ?? (roles.length === 1 && told ? roles[0] : {});
   voice.longfilmVoiceAnchor = { groupId: group.id, speaker, rawAlias, refNodeId };
+  if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
   clip.longform.listenedSrc = clip.src;
 }
 
@@ -111,7 +137,7 @@ function layCutVoices(
 ) {
   const { width, height } = canvas.kinds.get("audio");
   for (const { label, mediaUrl, durationSec, text } of clips) {
-    const { rawAlias, refNodeId } = roles.find(({ name }) => name === label) ?? {};
+    const { key, rawAlias, refNodeId } = roles.find(({ name }) => name === label) ?? {};
     const voice = layNode(canvas, "audio", {
       ...canvas.derivedPlacement(seed, width, height),
       title: voiceTitle(label),
@@ -121,6 +147,7 @@ function layCutVoices(
       prompt: text,
       longfilmVoiceAnchor: { groupId: group.id, speaker: label, rawAlias, refNodeId },
     });
+    if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
     if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);
   }
 }

@@ -9,7 +9,9 @@ import {
   isNumberedRole,
   isSameSpeaker,
   type LockedVoice,
+  type Speaker,
   unbound,
+  withVoices,
 } from "../../../../../common/planning/long/voice-roles";
 import { promptMarker } from "../../../../../common/prompts/prompt-tokens";
 import { isNarrator } from "../../../../../common/prompts/turns";
@@ -34,13 +36,13 @@ import { adoptUsersPrompt } from "./changed-card";
 import { compileLongfilmShotNodePrompt, voicesOn } from "./references";
 import {
   charactersOf,
-  definedPeople,
   isUnnamed,
   LEAD,
   peopleOf,
   rolesOf,
   speakerOf,
-  withoutSharedPicture,
+  spokenIn,
+  tellsItself,
 } from "./speakers";
 
 /*
@@ -53,6 +55,7 @@ function isFilmVoice(canvas: Canvas, group: LongNode, id: string): boolean {
   const voice = canvas.nodeById(id);
   if (voice?.longfilmVoiceAnchor?.groupId !== group.id) return false;
   const name = speakerOf(canvas, voice);
+  if (spokenIn(canvas, group)) return true;
   const speaksIn = (shot: LongNode) => rolesOf(canvas, group, shot).some((role) => role.name === name);
   // Reading who speaks takes long in a film of many clips.
   const isKnown = voice.parentId === group.id || isUnnamed({ name }) || namesOf(group).includes(name);
@@ -68,15 +71,19 @@ export const filmVoicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
   const people = peopleOf(canvas, group);
-  const told = (id: string) => definedPeople(canvas, group).find(({ voices }) => voices.includes(id))?.name;
+  const film = spokenIn(canvas, group);
   const voices = shots
     .flatMap((shot) => voicesOn(canvas, group, shot))
     .filter(({ id }) => !isFilmVoice(canvas, group, id))
-    .map(({ id, name, title }) => ({ id, owner: ownerOf(name || title, people) ?? told(id) }));
+    .map(({ id, name, title }) => ({
+      id,
+      owner: film ? film.voices.get(id) : ownerOf(name || title, people),
+    }));
   return {
     voices,
     people: new Set(voices.flatMap(({ owner }) => owner ?? [])),
-    isForAll: voices.some(({ owner }) => !owner),
+    // Where several speak, nobody is given a voice of which nobody knows whose it is.
+    isForAll: (film?.people.length ?? 0) < 2 && voices.some(({ owner }) => !owner),
   };
 }
 
@@ -162,6 +169,7 @@ export function renewOrder(canvas: Canvas, shot: LongNode) {
  * also of those that the user has brought.
  */
 function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: LockedVoice[]) {
+  const film = spokenIn(canvas, group);
   const isSame = Boolean(shot.orderedAs) && wasOrdered(shot, canvas);
   const surplus = [
     ...filmVoicesOn(canvas, group, shot).filter((id) => !voices.some(({ audioId }) => audioId === id)),
@@ -171,26 +179,34 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
   const linked = voices.filter(({ audioId }) => {
     const wired = canvas.videoAudioReferences(shot);
     if (wired.some(({ id }) => id === audioId)) return true;
-    if (wired.length >= videoAudioLimit(shot)) return false;
+    // Where all speakers are known, what its model does not take is told before the order.
+    if (wired.length >= videoAudioLimit(shot) && !film) return false;
     giveVoice(canvas, shot, audioId);
     return true;
   });
-  const defined = definedPeople(canvas, group, [shot]);
+  const roles: Speaker[] = [...rolesOf(canvas, group, shot), ...(film?.defined.get(shot.id) ?? [])];
   const brought = ownVoices(canvas, group, [shot]).voices.flatMap(({ id: audioId, owner: name }) =>
-    name ? { ...defined.find((one) => one.name === name), name, audioId } : [],
+    name ? { ...roles.find((one) => one.name === name), name, audioId } : [],
   );
   const plain = () => unbound(shot.prompt ?? "");
   if (linked.length + surplus.length + brought.length === 0 && plain() === shot.prompt) return;
   const { voices: given = [] } = shot.longform;
   shot.longform.voices = [...new Set([...given, ...linked.map(({ audioId }) => audioId)])];
   adoptUsersPrompt(canvas, group, shot);
-  if (isCompiledFromPlan(shot)) compileLongfilmShotNodePrompt(canvas, group, shot);
+  if (isCompiledFromPlan(shot) && !tellsItself(canvas, group, shot))
+    compileLongfilmShotNodePrompt(canvas, group, shot);
   else {
-    const sent = canvas.videoAudioReferences(shot).map(({ id }) => id);
+    const sent = canvas
+      .videoAudioReferences(shot)
+      .slice(0, videoAudioLimit(shot))
+      .map(({ id }) => id);
     // They may have been drawn anew since they were heard.
-    const heard = linked.map((voice) => ({ ...voice, ...defined.find((one) => isSameSpeaker(one, voice)) }));
-    const inOrder = [...brought, ...heard].sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
-    const bound = bindLockedVoicesToPrompt(plain(), inOrder, promptHardLimitOf(shot));
+    const heard = linked.map((voice) => ({ ...voice, ...roles.find((one) => isSameSpeaker(one, voice)) }));
+    const inOrder = [...brought, ...heard]
+      .filter(({ audioId }) => sent.includes(audioId))
+      .sort((a, b) => sent.indexOf(a.audioId) - sent.indexOf(b.audioId));
+    const bind = film ? withVoices : bindLockedVoicesToPrompt;
+    const bound = bind(plain(), inOrder, promptHardLimitOf(shot));
     if (bound !== shot.prompt) writePrompt(shot, bound);
   }
   if (isSame) renewOrder(canvas, shot);
@@ -241,7 +257,7 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: strin
     .filter(({ src }) => src)
     .sort((a, b) => Number(added.includes(b.id)) - Number(added.includes(a.id)))
     .map((voice) => ({
-      ...withoutSharedPicture(canvas, group, { ...voice.longfilmVoiceAnchor }),
+      ...voice.longfilmVoiceAnchor,
       audioId: voice.id,
       name: speakerOf(canvas, voice),
       isSample: voice.parentId === group.id,
@@ -249,6 +265,8 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: strin
   const isFirst = (voice: LockedVoice, at: number) =>
     isNumberedRole(voice.name) || voices.findIndex((one) => isSameSpeaker(one, voice)) === at;
   const own = voices.filter(isFirst);
+  if (spokenIn(canvas, group))
+    return rolesOf(canvas, group, shot).flatMap(({ name }) => own.find((voice) => voice.name === name) ?? []);
   const [samples, cut] = [true, false].map((isSample) => own.filter((one) => one.isSample === isSample));
   return [...samplesFor(canvas, group, shot, samples), ...cutVoicesFor(canvas, group, shot, cut)];
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { IdeaBeat } from "../../../../../common/planning/long/idea-rows";
 import { installOperations } from "../../../core/operations";
 import type { CanvasNode } from "../../../core/types";
@@ -338,11 +338,11 @@ test("a clip that has its people's voices is not listened to for them again", as
 });
 
 test.each([
-  ["林夏", 1, true],
-  ["女主", 2, false],
+  ["林夏", 1],
+  ["女主", 2],
 ] as const)(
   "the voice that an agent has cut from a clip as %s's is the film's, and nothing waits for another",
-  async (label, connected, isTold) => {
+  async (label, connected) => {
     const film = await laidFilm(speaks("甲"));
     const { canvas, films, tools } = film;
     Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 0 }) });
@@ -375,8 +375,8 @@ test.each([
     ]);
     expect(told).toEqual([
       [0, false],
-      [1, isTold],
-      [1, isTold],
+      [1, true],
+      [1, true],
     ]);
     expect(tools.extractVoices).not.toHaveBeenCalled();
   },
@@ -629,10 +629,21 @@ test("nobody waits for a first shot that can lend them no voice", async () => {
   expect(sentWhenAsked).toEqual([2, 2]);
 });
 
+/** A model that is asked who is who knows these by all of their names. */
+const CALLED = [/新郎/, /新娘/, /老板娘|女店主/, /女孩|小姑娘/];
+function whoIsWho({ message }: { message: string }) {
+  const rows = message.match(/^\d+\. .*(?=：)/gm) ?? [];
+  const who = rows.map((row) => CALLED.findIndex((names) => names.test(row)));
+  const same = who.flatMap((one, at) => (who.indexOf(one) < at ? [[at + 1, who.indexOf(one) + 1]] : []));
+  return { content: JSON.stringify({ same: Object.fromEntries(same) }) };
+}
+
 /** An agent's film of people on one photo. In each clip the first who is defined says something. */
 async function filmOfPhoto(clips: string[][], isPlain: boolean) {
   const film = await laidFilm([]);
   const { canvas, run, shots } = film;
+  const planChat = vi.fn(async (request: { message: string }) => whoIsWho(request));
+  Object.assign(canvas.bridge!.mirabo, { planChat });
   const photo = canvas.addNode("image", {
     title: "主画面",
     src: "kelvo-media://media/p.png",
@@ -670,7 +681,7 @@ test.each([true, false])(
       ],
       [["女孩", "橘猫"], ["小姑娘"], ["戴红围巾的女孩"]],
     ]) {
-      const one = isPlain ? "角色1" : "主画面";
+      const one = alone[0]![0]!;
       expect((await filmOfPhoto(alone, isPlain)).voices()).toEqual([[], [one], [one]]);
     }
   },
@@ -702,8 +713,9 @@ test.each([
     const prompt = "雨里，新娘对新郎说：「下雨了，快走吧」";
     film.canvas.nodeById(id)!.prompt = prompt;
     await order(film, id);
-    expect(film.films().at(-1)!.prompt).toMatch(new RegExp(`^${prompt}\\n如有台词`));
-    expect([film.clips().at(-1)!.prompt, film.voicesOf(film.clips().at(-1)!)]).toEqual([prompt, voices]);
+    const told = voices.length > 0 ? "\\n<Audio 1>（新娘对白 @音1）[^\\n]*" : "";
+    expect(film.films().at(-1)!.prompt).toMatch(new RegExp(`^${prompt}${told}\\n如有台词`));
+    expect(film.voicesOf(film.clips().at(-1)!)).toEqual(voices);
   },
 );
 

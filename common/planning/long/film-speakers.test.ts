@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { type FilmTalk, speakersOf, whoSpeaksIn, withVoiceOf } from "./film-speakers";
+
+const TITLES: Record<string, string> = { a: "图1_角色_1_婆婆", b: "图2_角色_2_小姑", c: "IMG_2.jpg" };
+const filmOf = (prompts: string[], more: Partial<FilmTalk> = {}): FilmTalk => ({
+  clips: prompts.map((prompt, at) => ({ id: `${at}`, prompt })),
+  voices: [],
+  titleOf: (id) => TITLES[id] ?? "",
+  ...more,
+});
+const clipOf = (...people: string[]) =>
+  `subject_definitions:\n${people.map((who, at) => `<Subject ${at + 1}>: ${who}`).join("\n")}\n\ndetailed_description:\n${people
+    .map((_, at) => `[Shot ${at + 1}] 中景，<Subject ${at + 1}> speaks in Chinese: "第${at + 1}句话"`)
+    .join("\n")}`;
+const peopleIn = (talk: FilmTalk) =>
+  [...speakersOf(talk).clips.values()].map((clip) => clip.map(({ person }) => person).join());
+
+test.each([
+  [
+    ["来自 @<ref:a> 的婆婆，花白头发", "@<ref:c> 中间的小林", "Grandma Rose from @<ref:b>, grey bun"],
+    "婆婆,中间的小林,Grandma Rose",
+  ],
+  // Without a name of their own they are called after their picture.
+  [["Character from @<ref:a>."], "婆婆"],
+  [["胖橘猫「局长」，来自 @<ref:c>"], "胖橘猫「局长」"],
+])("who speaks in a clip that defines %j", (people, names) => {
+  expect(peopleIn(filmOf([clipOf(...people)]))).toEqual([names]);
+});
+
+test.each([
+  ["雨里，新娘对新郎说：「下雨了，快走吧」", "新娘"],
+  ["新郎撑开伞，看着新娘。他说：「走吧。」", "他说"],
+])("whoever is named in the clause before a line says it in a clip in plain words: %s", (prompt, name) => {
+  const couple = clipOf("@<ref:c> 里的新娘", "@<ref:c> 里的新郎");
+  expect(peopleIn(filmOf([couple, prompt]))).toEqual(["新娘,新郎", name]);
+});
+
+test("the same word on another picture is another name, and a long line is one, too", () => {
+  const line = "这句话说得很长，".repeat(12);
+  const talk = filmOf([
+    clipOf("对手，来自 @<ref:a>"),
+    clipOf("对手，来自 @<ref:b>").replace("第1句话", line),
+  ]);
+  expect(peopleIn(talk)).toEqual(["对手", "对手（图2_角色_2_小姑）"]);
+  expect(whoSpeaksIn(talk)?.message).toMatch(
+    /1\. .*对手（照片「婆婆」）.*\n2\. .*对手（照片「小姑」）：「这句/,
+  );
+});
+
+test("nobody is asked where facts tell: the same name on the same picture, and two in one clip", () => {
+  const both = clipOf("新郎，来自 @<ref:c>", "新娘，来自 @<ref:c>");
+  expect(whoSpeaksIn(filmOf([both, both]))).toBeUndefined();
+});
+
+test("an answer holds for the film, but two who speak in one clip are two, whatever it says", () => {
+  const talk = filmOf(
+    [clipOf("小学男生，来自 @<ref:c>", "妈妈，来自 @<ref:c>"), clipOf("小学生，来自 @<ref:c>")],
+    { voices: [{ id: "v", label: "男孩", heard: "第1句话" }] },
+  );
+  const question = whoSpeaksIn(talk)!;
+  expect(question.read("好的，这几个人都很有特点！")).toBeUndefined();
+  const called = question.read('{"same":{"2":1,"3":1,"4":3}}');
+  const known = { ...talk, called };
+  expect(peopleIn(known)).toEqual(["小学男生,妈妈", "小学男生"]);
+  expect(speakersOf(known).voices.get("v")).toBe("小学男生");
+  expect(whoSpeaksIn(known)).toBeUndefined();
+});
+
+test("whoever takes another's place is asked about beside the voice that is left, and lends it to nobody", () => {
+  const [boy, man] = ["小学生，来自 @<ref:c>", "老大爷，来自 @<ref:c>"].map((who) => clipOf(who));
+  const before = whoSpeaksIn(filmOf([boy], { voices: [{ id: "v", label: "童声", heard: "第1句话" }] }))!;
+  const called = before.read('{"same":{"2":1}}');
+  const talk = filmOf([man], { voices: [{ id: "v", label: "童声", heard: "第1句话" }], called });
+  const question = whoSpeaksIn(talk)!;
+  expect(question.message).toContain("2. 声音「童声」：念的是「第1句话」");
+  const answers = ['{"same":{}}', '{"same":{"1":2}}'].map((answer) =>
+    speakersOf({ ...talk, called: question.read(answer) }).voices.get("v"),
+  );
+  expect(answers).toEqual([expect.not.stringMatching(/^老大爷$/), "老大爷"]);
+});
+
+test("a voice that a definition names, or that was noted when it was cut, is its person's", () => {
+  const clip = clipOf("婆婆，来自 @<ref:a>，声音用 @<ref:v>", "小姑，来自 @<ref:b>");
+  const voices = ["v", "w"].map((id) => ({ id, label: "录音", heard: "" }));
+  const called = withVoiceOf({}, "w", "小姑@<ref:b>");
+  expect([...speakersOf(filmOf([clip], { voices, called })).voices.values()]).toEqual(["婆婆", "小姑"]);
+});
