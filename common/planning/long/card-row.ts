@@ -206,14 +206,11 @@ export function rowOnCard(card: string, record: LongVideoShotRecord, film: Film)
   const isTimed = beats.length > 1 && beats.length === record.beats?.length;
   // What is read out over the film never stood here.
   const said = (film.turns?.length === 0 && dialogue) || line;
-  if (!isTimed) return { ...told, line: said, exchanged };
-  return {
-    ...told,
+  const timed = isTimed && {
     text: beats.join(" "),
     beats: beats.map((prompt, at) => ({ line: "", ...record.beats?.[at], prompt })),
-    line: said,
-    exchanged,
   };
+  return { ...told, ...timed, line: said, exchanged };
 }
 
 const SAID = /[：:]\s*(?:「.*?」|“.*?”|".*?")|<d>.*?<\/d>/g;

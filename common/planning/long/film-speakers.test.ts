@@ -28,11 +28,26 @@ test.each([
 });
 
 test.each([
-  ["雨里，新娘对新郎说：「下雨了，快走吧」", "新娘"],
-  ["新郎撑开伞，看着新娘。他说：「走吧。」", "他说"],
-])("whoever is named in the clause before a line says it in a clip in plain words: %s", (prompt, name) => {
-  const couple = clipOf("@<ref:c> 里的新娘", "@<ref:c> 里的新郎");
-  expect(peopleIn(filmOf([couple, prompt]))).toEqual(["新娘,新郎", name]);
+  ["雨里，新娘笑着说：「下雨了，快走吧」", "新娘", "新娘"],
+  ["新娘撑开伞，新郎和新娘说：「走吧」", "新娘", "新郎"],
+  ["雨里，新娘对新郎说：「下雨了，快走吧」", "新郎", "新娘"],
+])(
+  "a line in plain words is that of whoever is named last in the clause before it, or of whom a reader knows: %s",
+  (prompt, name, read) => {
+    const talk = filmOf([clipOf("@<ref:c> 里的新娘", "@<ref:c> 里的新郎"), prompt]);
+    expect(peopleIn(talk)).toEqual(["新娘,新郎", name]);
+    const called = whoSpeaksIn(talk)?.read(`{"same":{"3":${read === "新娘" ? 1 : 2}}}`);
+    expect(peopleIn({ ...talk, called })).toEqual(["新娘,新郎", read]);
+  },
+);
+
+test("somebody who only speaks in a sentence that a reader has to understand is the one who is defined", () => {
+  const clip = clipOf("店长，来自 @<ref:c>", "阿泽，来自 @<ref:c>");
+  const talk = filmOf([clip.replace("中景，<Subject 2>", "<Subject 1>身后的<Subject 2>")]);
+  const question = whoSpeaksIn(talk)!;
+  expect(question.message).toContain("3. 第 1 段的阿泽\n");
+  const { clips } = speakersOf({ ...talk, called: question.read('{"same":{"2":3}}') });
+  expect(clips.get("0")).toMatchObject([{ person: "店长" }, { person: "阿泽", subject: "2" }]);
 });
 
 test("the same word on another picture is another name, and a long line is one, too", () => {

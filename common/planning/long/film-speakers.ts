@@ -4,6 +4,7 @@ import { promptMarker, promptMarkers } from "../../prompts/prompt-tokens";
 import { quotedSpeech, taggedSpeech } from "../../prompts/speech";
 import { extractStructuredSections } from "../../prompts/structured-prompt";
 import { cutTo, isRecord } from "../../values";
+import { shortHash } from "../replicate/hashes";
 import { ownerOf } from "./people";
 import { shotChunks } from "./shot-reading";
 import { extractRoleTitleFromNode, subjectsIn, unbound } from "./voice-roles";
@@ -20,13 +21,16 @@ interface Telling {
   /** The name with its picture, or all that is told of whoever has none. */
   key: string;
   name: string;
+  label?: string;
   told: string;
   picture?: string;
   /** Its number in the clip, where it is defined there. */
   subject?: string;
+  /** Whoever was named last before a line of which only a reader can tell who says it. */
+  last?: string;
   lines: string[];
 }
-type Defined = Omit<Telling, "lines">;
+type Defined = Omit<Telling, "lines"> & { lines?: string[] };
 
 export interface FilmSpeaker extends Telling {
   /** By a name that nobody else has in the film. */
@@ -37,8 +41,13 @@ export interface FilmTalk {
   clips: { id: string; prompt: string }[];
   voices: { id: string; label: string; heard: string }[];
   titleOf: (picture: string) => string;
+  /** Whoever is drawn anew on their card may be somebody else. */
+  srcOf?: (picture: string) => string;
   called?: CalledSpeakers;
 }
+
+/** The same name on a picture that was drawn anew. */
+const onCard = (key: string) => key.replace(/(?<=>)\w+$/, "");
 
 const voiceKey = (id: string) => `声音${promptMarker(id)}`;
 export const voiceOwner = (called: CalledSpeakers = {}, id: string) => called[voiceKey(id)];
@@ -48,30 +57,45 @@ export const withVoiceOf = (called: CalledSpeakers = {}, id: string, key: string
 });
 
 /** 新娘，甜美的女声 of "@图1 里的新娘，甜美的女声"; 中间的小林 stays whole. */
-const withoutPicture = (told: string) =>
+const withoutPictures = (told: string) =>
   told
     .replace(/\s*(?:来自|from)?\s*@<ref:[^>]+>\s*(?:里面?|中(?!间)|上(?!面))?的?\s*/gi, " ")
-    .replace(/^[\s,，、:：;；.-]+|[\s,，、:：;；.。]+$/g, "")
-    .replace(/\s+([,，])/g, "$1");
+    .replace(/\s*([,，])[\s,，]*/g, "$1")
+    .replace(/^[\s,，、:：;；.-]+|[\s,，、:：;；.。]+$/g, "");
 const nameIn = (told: string) => told.split(/[，,（(；;。：:]/)[0].trim();
 
-function definedIn(prompt: string, voices: string[]): (Defined & { voices: string[] })[] {
+type Talk = Pick<FilmTalk, "voices" | "srcOf" | "titleOf">;
+
+function definedIn(
+  prompt: string,
+  { voices, titleOf, srcOf = () => "" }: Talk,
+): (Defined & { voices: string[] })[] {
+  const isVoice = (id: string) => voices.some((voice) => voice.id === id);
   return subjectsIn(prompt).map(({ subject, told }) => {
     const named = promptMarkers(told).map(({ refId }) => refId);
-    const picture = named.find((id) => !voices.includes(id));
-    const words = withoutPicture(told);
+    const picture = named.find((id) => !isVoice(id));
+    const words = withoutPictures(told);
     const name = /^(?:character|角色|人物)?$/i.test(nameIn(words)) ? "" : nameIn(words);
-    const key = picture ? name + promptMarker(picture) : words;
-    return { subject, picture, name, told: words, key, voices: named.filter((id) => voices.includes(id)) };
+    const src = picture && srcOf(picture);
+    const key = picture ? name + promptMarker(picture) + (src && shortHash(src)) : words;
+    // Without a name of their own they are called after their picture.
+    const label = name || extractRoleTitleFromNode({ title: picture && titleOf(picture) });
+    return { subject, picture, name, label, told: words, key, voices: named.filter(isVoice) };
   });
 }
 
-/** The clause in which a line is led up to, and all that stands before it. */
-const clausesBefore = (text: string) =>
-  text
-    .split(/[“"「][^”"」\n]*[”"」]|<d>.*?<\/d>|[，,。！？!?；;\n]|\.\s/)
-    .filter((clause) => clause.trim())
-    .toReversed();
+const SHOT_HEAD = /^\s*(?:\[Shot\s*\d+\]\s*)?(?:At [\d:.]+,\s*)?/i;
+const QUOTE = /[“"「][^”"」\n]*[”"」]|<d>.*?<\/d>/;
+const SENTENCE_END = new RegExp(`${QUOTE.source}|[。！？!?\\n]|\\.\\s`);
+
+/** Those of the people whom a text names, by name or number, the last one last. */
+function namedIn(people: Defined[], text: string): Defined[] {
+  const tags = people.map(({ subject }) => `<Subject ${subject}>`);
+  const names = people.map(({ name }) => name);
+  const found = findNames(text.replace(/<Subject\s+(\d+)>/gi, "<Subject $1>"), [...tags, ...names]);
+  const told = found.map(({ name }) => people.find((_, at) => [tags[at], names[at]].includes(name))!);
+  return told.filter(({ key }, at) => told.findLastIndex((one) => one.key === key) === at);
+}
 
 /** Who speaks in a clip, and what. `known` are those whom the film's clips define, and `only` its one speaker, if any. */
 function tellingsIn(prompt: string, defined: Defined[], known: Defined[], only?: Defined): Telling[] {
@@ -80,27 +104,40 @@ function tellingsIn(prompt: string, defined: Defined[], known: Defined[], only?:
   const tellings: Telling[] = [];
   for (const chunk of shotChunks(scene)) {
     const quotes = [...taggedSpeech(chunk), ...quotedSpeech(chunk)].sort((a, b) => a.at - b.at);
+    let speaker: Defined | undefined;
     for (const { text, at } of quotes) {
-      const clauses = clausesBefore(chunk.slice(0, at));
-      const tellerIn = (people: Defined[], clause: string) => {
-        const tags = people.map(({ subject }) => `<Subject ${subject}>`);
-        const names = people.map(({ name }) => name);
-        const [found] = findNames(clause.replace(/<Subject\s+(\d+)>/gi, "<Subject $1>"), [...tags, ...names]);
-        return found && people.find((_, place) => [tags[place], names[place]].includes(found.name));
-      };
-      const own = clauses.map((clause) => tellerIn(defined, clause)).find(Boolean);
-      const words = (clauses[0] ?? "").replace(/^\[Shot\s*\d+\]\s*|[\s:：]+$/gi, "").trim();
-      const other = tellerIn(known, words) ?? (defined.length === 0 ? only : undefined);
-      const { key, name, told, picture } = own ?? other ?? { key: words, name: words, told: words };
-      const before = tellings.find((one) => one.key === key);
-      if (before) before.lines.push(text);
-      else tellings.push({ key, name, told, picture, subject: own?.subject, lines: [text] });
+      const before = chunk.slice(0, at);
+      const words = withoutPictures((before.split(SENTENCE_END).at(-1) ?? "").replace(SHOT_HEAD, ""));
+      const clauses = words.split(/[，,；;]/).toReversed();
+      const people =
+        clauses.map((clause) => namedIn(defined, clause)).find(({ length }) => length > 0) ??
+        namedIn(known, words);
+      const last = people.at(-1) ?? speaker ?? namedIn(defined, before).at(-1);
+      // Whoever goes on needs no further word, and in plain words the film's only speaker needs no name.
+      const isTold = people.length === 1 || (words === "" && last !== undefined);
+      const alone = people.length === 0 && defined.length === 0 ? only : undefined;
+      speaker = isTold ? last : alone;
+      // A reader knows nobody by a number.
+      const told = defined.reduce(
+        (text, one) => text.replaceAll(`<Subject ${one.subject}>`, one.label || one.told),
+        words,
+      );
+      const teller: Defined = speaker ?? { key: told, name: cutTo(told, 12), told, last: last?.key };
+      const again = tellings.find(({ key }) => key === teller.key);
+      if (again) again.lines.push(text);
+      else
+        tellings.push({
+          ...teller,
+          subject: defined.includes(teller) ? teller.subject : undefined,
+          lines: [text],
+        });
+      speaker = teller;
     }
   }
   return tellings;
 }
 
-/** In a text that defines nobody: 苏禾对顾北说 is 苏禾. Nothing where somebody else speaks there, too. */
+/** In a text that defines nobody. Nothing where it does not tell of each line who says it. */
 export function tellersIn(prompt: string, names: string[]): Pick<Telling, "name" | "lines">[] {
   const known = names.map((name) => ({ key: name, name, told: name }));
   const tellings = tellingsIn(prompt, [], known);
@@ -108,16 +145,14 @@ export function tellersIn(prompt: string, names: string[]): Pick<Telling, "name"
 }
 
 /** Everybody who speaks in the film, clip by clip, and whose its voices are. */
-export function speakersOf({ clips, voices, titleOf, called = {} }: FilmTalk) {
+export function speakersOf({ clips, voices, titleOf, srcOf, called = {} }: FilmTalk) {
   const prompts = clips.map(({ prompt }) => unbound(prompt));
-  const defined = prompts.map((prompt) =>
-    definedIn(
-      prompt,
-      voices.map(({ id }) => id),
-    ),
-  );
+  const defined = prompts.map((prompt) => definedIn(prompt, { voices, titleOf, srcOf }));
   const known = defined.flat();
-  const speaking = prompts.flatMap((prompt, at) => tellingsIn(prompt, defined[at], []));
+  const alone = prompts.map((prompt, at) => tellingsIn(prompt, defined[at], []));
+  const speaking = alone.flat();
+  // Where nobody is defined, and one speaks in each clip, it is one who speaks in the film.
+  const isOne = known.length === 0 && alone.every(({ length }) => length < 2);
   const [only, ...more] = known.filter((one, at) => {
     const isFirst = known.findIndex(({ key }) => key === one.key) === at;
     return isFirst && speaking.some(({ key }) => key === one.key);
@@ -125,34 +160,41 @@ export function speakersOf({ clips, voices, titleOf, called = {} }: FilmTalk) {
   const told = prompts.map((prompt, at) =>
     tellingsIn(prompt, defined[at], known, more.length === 0 ? only : undefined),
   );
-  const labelOf = ({ name, picture }: Defined) =>
-    name || extractRoleTitleFromNode({ title: titleOf(picture ?? "") });
+  const labelOf = ({ name, label = name }: Defined) => label;
   /** Nobody was asked: the same name means the same person, unless another picture bears it. */
   const asWritten = (one: Telling) =>
-    [labelOf(one), one.picture ? extractRoleTitleFromNode({ title: titleOf(one.picture) }) : ""].join("@");
+    isOne
+      ? ""
+      : [labelOf(one), one.picture ? extractRoleTitleFromNode({ title: titleOf(one.picture) }) : ""].join(
+          "@",
+        );
 
   const roots = new Map<string, string>();
   const rootOf = (key: string): string => {
     const next = called[key];
-    return next === undefined || next === key ? (roots.get(key) ?? key) : rootOf(next);
+    return next === undefined || next === key
+      ? (roots.get(key) ?? roots.get(onCard(key)) ?? key)
+      : rootOf(next);
   };
   const all = told.flat();
   const first = new Map<string, string>();
   for (const clip of told)
     for (const one of clip) {
-      if (called[one.key] !== undefined || roots.has(one.key)) continue;
-      const root = first.get(asWritten(one));
-      const isBeside = clip.some(
-        (other) => other !== one && root !== undefined && rootOf(other.key) === root,
-      );
-      roots.set(one.key, isBeside || root === undefined ? one.key : root);
-      if (root === undefined) first.set(asWritten(one), rootOf(one.key));
+      const root = one.last === undefined ? first.get(asWritten(one)) : rootOf(one.last);
+      const isBeside = clip.some((other) => other !== one && !one.last && rootOf(other.key) === root);
+      if (called[one.key] === undefined && !roots.has(one.key))
+        for (const key of [one.key, onCard(one.key)]) roots.set(key, isBeside || !root ? one.key : root);
+      if (!first.has(asWritten(one))) first.set(asWritten(one), rootOf(one.key));
     }
 
+  /** Whoever speaks in a sentence that only a reader understands is one of those who are defined, as a rule. */
+  const definedAs = ({ last, key }: Telling, people: Defined[]) =>
+    last === undefined ? undefined : people.find((one) => rootOf(one.key) === rootOf(key));
   const names = new Map<string, string>();
-  for (const one of all) {
-    const root = rootOf(one.key);
+  for (const telling of all) {
+    const root = rootOf(telling.key);
     if (names.has(root)) continue;
+    const one = definedAs(telling, known) ?? telling;
     const name = labelOf(one) || `角色${names.size + 1}`;
     const isTaken = [...names.values()].includes(name);
     const shown = one.picture && titleOf(one.picture);
@@ -160,28 +202,40 @@ export function speakersOf({ clips, voices, titleOf, called = {} }: FilmTalk) {
   }
   const personOf = (key: string) => names.get(rootOf(key));
   const people = [...new Set(names.values())];
-  const owned = voices.map(({ id, label }) => {
-    const owner = voiceOwner(called, id) ?? known.find((one) => one.voices.includes(id))?.key;
-    return [id, owner === undefined ? ownerOf(label, people) : (personOf(owner) ?? rootOf(owner))] as const;
-  });
+  /** Whose a voice is; nothing while nobody knows. */
+  const ownerNow = ({ id, label }: FilmTalk["voices"][number]) => {
+    const noted = voiceOwner(called, id);
+    const isCalled = ({ name, picture }: Defined) =>
+      name === label || ownerOf(label, [extractRoleTitleFromNode({ title: titleOf(picture ?? "") })]);
+    const key =
+      noted === voiceKey(id) ? undefined : (noted ?? known.find((one) => one.voices.includes(id))?.key);
+    const owner = key ?? [...all, ...known].find(isCalled)?.key;
+    return owner ? (personOf(owner) ?? rootOf(owner)) : ownerOf(label, people);
+  };
+  const owned = voices.map((voice) => [voice.id, ownerNow(voice)] as const);
+  const speakersIn = (at: number) => {
+    const speakers: FilmSpeaker[] = [];
+    for (const one of told[at]) {
+      const person = personOf(one.key) ?? one.name;
+      const again = speakers.find((other) => other.person === person);
+      if (again) again.lines.push(...one.lines);
+      else speakers.push({ ...one, ...definedAs(one, defined[at]), lines: [...one.lines], person });
+    }
+    return speakers;
+  };
   return {
     people,
-    clips: new Map(
-      clips.map(({ id }, at) => [
-        id,
-        told[at].map((one): FilmSpeaker => ({ ...one, person: personOf(one.key) ?? one.name })),
-      ]),
-    ),
+    told,
+    clips: new Map(clips.map(({ id }, at) => [id, speakersIn(at)])),
     voices: new Map(owned),
+    /** Music and sounds. */
+    isNobodys: (id: string) =>
+      voiceOwner(called, id) === voiceKey(id) && owned.every(([voice, owner]) => voice !== id || !owner),
     /** Also those who are only seen in a clip, by their numbers there. */
     defined: new Map(
       clips.map(({ id }, at) => [
         id,
-        defined[at].map((one) => ({
-          name: personOf(one.key) ?? labelOf(one),
-          subject: one.subject,
-          key: one.key,
-        })),
+        defined[at].map((one) => ({ ...one, name: personOf(one.key) ?? labelOf(one) })),
       ]),
     ),
     rootOf,
@@ -205,25 +259,34 @@ interface Row {
 export function whoSpeaksIn(talk: FilmTalk) {
   const { clips, voices, titleOf, called = {} } = talk;
   const film = speakersOf(talk);
-  const told = clips.map(({ id }) => film.clips.get(id) ?? []);
+  const { told } = film;
   const rows: Row[] = [];
-  for (const [at, clip] of told.entries())
-    for (const { key, told: words, picture, lines } of clip) {
+  const notedAs = (key: string): string =>
+    called[key] === undefined || called[key] === key ? key : notedAs(called[key]);
+  for (const [at, clip] of told.entries()) {
+    // Whoever says a line in a sentence that only a reader understands may be told of nowhere else.
+    const isUnclear = clip.some(({ last }) => last !== undefined);
+    const others = isUnclear ? (film.defined.get(clips[at].id) ?? []) : [];
+    const silent = others.filter((one) => clip.every(({ key }) => key !== one.key));
+    for (const { key, told: words, picture, subject, lines = [] } of [...clip, ...silent]) {
       const isOpen = called[key] === undefined;
       const known = rows.find((row) =>
         isOpen ? row.key === key : film.rootOf(row.key) === film.rootOf(key),
       );
-      if (known) known.in.push(at);
+      // Whoever is only told of in a sentence may be one of those who are defined there.
+      const places = subject ? [at] : [];
+      if (known) known.in.push(...places);
       if (known) continue;
       const shown = extractRoleTitleFromNode({ title: picture && titleOf(picture) });
       const title = shown && !words.includes(shown) ? `（照片「${shown}」）` : "";
-      const text = `第 ${at + 1} 段的${cutTo(words, 80)}${title}：「${cutTo(lines[0], 40)}」`;
-      rows.push({ key, text, in: [at], isOpen });
+      const says = lines[0] ? `：「${cutTo(lines[0], 40)}」` : "";
+      rows.push({ key, text: `第 ${at + 1} 段的${cutTo(words, 80)}${title}${says}`, in: places, isOpen });
     }
+  }
   for (const { id, label, heard } of voices) {
     const owner = voiceOwner(called, id);
-    const isKnown = owner !== undefined && rows.some(({ key }) => film.rootOf(key) === film.rootOf(owner));
-    if (isKnown || (owner === undefined && film.people.includes(label))) continue;
+    const isKnown = owner !== undefined && rows.some(({ key }) => notedAs(key) === notedAs(owner));
+    if (isKnown || (owner === undefined && told.flat().some(({ name }) => name === label))) continue;
     const text = `声音「${label}」：念的是「${cutTo(heard, 40)}」`;
     rows.push({ key: owner ?? voiceKey(id), text, in: [], isOpen: owner === undefined });
   }

@@ -281,8 +281,9 @@ function nameHeirs(node: CanvasNode, heirs: ReadonlyMap<string, string | undefin
   const retold = (text: string) => renameMarkers(renamed(text), renamed);
   node.prompt = retold(node.prompt ?? "");
   if (!isLongShot(node)) return;
+  const { speaking, ...words } = node.longform;
   const told = (_: string, value: unknown) => (typeof value === "string" ? retold(value) : value);
-  node.longform = JSON.parse(JSON.stringify(node.longform), told);
+  node.longform = { ...JSON.parse(JSON.stringify(words), told), ...(speaking && { speaking }) };
 }
 
 /** What is left on a card without these, and with what its words keep there. */

@@ -27,11 +27,12 @@ const listsSpeakers = ({ state }: Canvas, groupId: string) =>
 const labelOf = ({ title = "", longfilmVoiceAnchor }: CanvasNode) =>
   longfilmVoiceAnchor?.speaker || title.replace(/\.\w+$/, "").replace(/^角色音色[\s·_:-]*/, "");
 
-/** What a film says that is made clip by clip; nothing for one whose people were planned. */
+/** What a film says whose clips alone tell of its people; nothing for one whose people were planned. */
 export function talkIn(canvas: Canvas, group: LongNode): FilmTalk | undefined {
   const { plan, called } = group.longform;
   const shots = longformShots(canvas, group);
-  if (plan || namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return undefined;
+  if (namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return undefined;
+  if (plan && shots.some(isCompiledFromPlan)) return undefined;
   const connected = shots.flatMap((shot) => canvas.videoAudioReferences(shot).map(({ id }) => id));
   const voices = canvas.state.nodes.filter(
     ({ id, type, longfilmVoiceAnchor }) =>
@@ -45,6 +46,7 @@ export function talkIn(canvas: Canvas, group: LongNode): FilmTalk | undefined {
     })),
     voices: voices.map((voice) => ({ id: voice.id, label: labelOf(voice), heard: voice.prompt ?? "" })),
     titleOf: (id) => canvas.nodeById(id)?.title ?? "",
+    srcOf: (id) => canvas.nodeById(id)?.src ?? "",
     called,
   };
 }
@@ -56,7 +58,7 @@ export function spokenIn(canvas: Canvas, group: LongNode) {
   if (!talk) return undefined;
   const pictures = canvas.state.nodes
     .filter(({ type }) => type === "image")
-    .map(({ id, title }) => [id, title]);
+    .map(({ id, title, src }) => [id, title, src]);
   const by = JSON.stringify([talk, pictures]);
   if (last.by !== by) last = { by, film: speakersOf(talk) };
   return last.film;
@@ -66,11 +68,14 @@ export function spokenIn(canvas: Canvas, group: LongNode) {
 export function tellsItself(canvas: Canvas, group: LongNode, shot: LongNode): boolean {
   const film = spokenIn(canvas, group);
   const isDefined = film?.clips.get(shot.id)?.some(({ subject }) => subject);
-  return film !== undefined && (film.people.length > 1 || isDefined === true);
+  return film !== undefined && !group.longform.plan && (film.people.length > 1 || isDefined === true);
 }
 
 export function peopleOf(canvas: Canvas, group: LongNode): string[] {
-  return spokenIn(canvas, group)?.people ?? namesOf(group);
+  const people = spokenIn(canvas, group)?.people ?? namesOf(group);
+  if (people.length > 0) return people;
+  const speaking = longformShots(canvas, group).flatMap((shot) => rolesOf(canvas, group, shot));
+  return [...new Set(speaking.map(({ name }) => name))];
 }
 
 /** The people of a shot under their own names, those who speak first. */

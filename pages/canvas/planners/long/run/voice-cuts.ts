@@ -117,12 +117,13 @@ export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode
   const speaker = ownerOf(label, peopleOf(canvas, group)) ?? label;
   const roles = rolesOf(canvas, group, clip).filter((role) => isHeardIn(canvas, group, clip, role));
   const told = spokenIn(canvas, group)?.clips.get(clip.id);
-  const saysIt = ({ lines }: { lines: string[] }) =>
-    lines.some((line) => soundOf(voice.prompt).includes(soundOf(line)));
-  const heard = told?.find((one) => saysIt(one) && roles.some(({ key }) => key === one.key));
-  const named = roles.find((role) => (heard ? role.key === heard.key : role.name === speaker));
+  const isHeard = ({ key }: VoiceRole) =>
+    told?.some((one) => one.key === key && one.lines.some((line) => soundOf(line) === soundOf(voice.prompt)));
   // Where one alone speaks it is theirs, whatever the agent calls them.
-  const { key, rawAlias, refNodeId } = named ?? (roles.length === 1 && told ? roles[0] : {});
+  const { key, rawAlias, refNodeId } =
+    roles.find(({ name }) => name === speaker) ??
+    (told && (roles.find(isHeard) ?? (roles.length === 1 ? roles[0] : undefined))) ??
+    {};
   voice.longfilmVoiceAnchor = { groupId: group.id, speaker, rawAlias, refNodeId };
   if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
   clip.longform.listenedSrc = clip.src;

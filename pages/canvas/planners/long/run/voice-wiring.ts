@@ -2,6 +2,7 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
+import { withVoiceOf } from "../../../../../common/planning/long/film-speakers";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import {
@@ -55,7 +56,9 @@ function isFilmVoice(canvas: Canvas, group: LongNode, id: string): boolean {
   const voice = canvas.nodeById(id);
   if (voice?.longfilmVoiceAnchor?.groupId !== group.id) return false;
   const name = speakerOf(canvas, voice);
-  if (spokenIn(canvas, group)) return true;
+  // One of which nobody knows whose it is stays where somebody has connected it.
+  const film = spokenIn(canvas, group);
+  if (film) return film.voices.get(id) !== undefined;
   const speaksIn = (shot: LongNode) => rolesOf(canvas, group, shot).some((role) => role.name === name);
   // Reading who speaks takes long in a film of many clips.
   const isKnown = voice.parentId === group.id || isUnnamed({ name }) || namesOf(group).includes(name);
@@ -74,7 +77,7 @@ export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots
   const film = spokenIn(canvas, group);
   const voices = shots
     .flatMap((shot) => voicesOn(canvas, group, shot))
-    .filter(({ id }) => !isFilmVoice(canvas, group, id))
+    .filter(({ id }) => !isFilmVoice(canvas, group, id) && !film?.isNobodys(id))
     .map(({ id, name, title }) => ({
       id,
       owner: film ? film.voices.get(id) : ownerOf(name || title, people),
@@ -82,8 +85,7 @@ export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots
   return {
     voices,
     people: new Set(voices.flatMap(({ owner }) => owner ?? [])),
-    // Where several speak, nobody is given a voice of which nobody knows whose it is.
-    isForAll: (film?.people.length ?? 0) < 2 && voices.some(({ owner }) => !owner),
+    isForAll: voices.some(({ owner }) => !owner),
   };
 }
 
@@ -93,12 +95,13 @@ function takesVoice(canvas: Canvas, shot: LongNode): boolean {
   return videoAudioLimit(shot) > 0 && !segmentLengthIssue(canvas.scene, { ...shot, references });
 }
 
-/** Its clip brings its own sound, somebody speaks there, its model takes a sound, and the user has given none for all. */
+/** Its clip brings its own sound, somebody speaks there, and its model takes a sound. */
+export const speaksWithVoices = (canvas: Canvas, group: LongNode, shot: LongNode) =>
+  audioSourceOf(group.longform) === "segments" && shotHasDialogue(shot) && takesVoice(canvas, shot);
+
+/** The same, where the user has given none for all. */
 export const getsVoices = (canvas: Canvas, group: LongNode, shot: LongNode) =>
-  audioSourceOf(group.longform) === "segments" &&
-  shotHasDialogue(shot) &&
-  takesVoice(canvas, shot) &&
-  !ownVoices(canvas, group, [shot]).isForAll;
+  speaksWithVoices(canvas, group, shot) && !ownVoices(canvas, group, [shot]).isForAll;
 
 /** The shots that are still to be sent and get voices. */
 export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
@@ -184,7 +187,7 @@ function wireVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: Loc
     giveVoice(canvas, shot, audioId);
     return true;
   });
-  const roles: Speaker[] = [...rolesOf(canvas, group, shot), ...(film?.defined.get(shot.id) ?? [])];
+  const roles: Speaker[] = [...(film?.defined.get(shot.id) ?? []), ...rolesOf(canvas, group, shot)];
   const brought = ownVoices(canvas, group, [shot]).voices.flatMap(({ id: audioId, owner: name }) =>
     name ? { ...roles.find((one) => one.name === name), name, audioId } : [],
   );
@@ -306,32 +309,44 @@ function drawnAfter({ state }: Canvas, id: string): string[] {
   return [...pictures];
 }
 
+/** Whose a voice is in the film of a clip that it feeds, or from which it was cut. */
+function ownerIn(canvas: Canvas, film: LongNode, { id, title = "" }: CanvasNode, names: string[]) {
+  const told = spokenIn(canvas, film);
+  return told ? told.voices.get(id) : ownerOf(title, names);
+}
+
 /**
- * Whoever has played before speaks on as there: their portrait was drawn after the one that they had then. Of their voices the
- * one counts that was connected last to a clip of theirs: their user may have exchanged the first.
+ * Whoever has played before speaks on as there: their portrait was drawn after the one that they had then, or is the same. Of
+ * their voices the one counts that was connected last to a clip of theirs: their user may have exchanged the first.
  */
 export function bringVoices(canvas: Canvas, shot: CanvasNode) {
   const group = canvas.nodeById(shot.parentId);
   if (!isLongShot(shot) || !isLongGroup(group) || !getsVoices(canvas, group, shot)) return;
   const voiced = [...voicedPeople(canvas, group), ...ownVoices(canvas, group, [shot]).people];
-  for (const { name, refNodeId } of rolesOf(canvas, group, shot)) {
+  const roles = rolesOf(canvas, group, shot);
+  for (const { name, key, refNodeId } of roles) {
     if (!refNodeId || voiced.includes(name)) continue;
     const portraits = drawnAfter(canvas, refNodeId);
-    const isCalled = (text = "") => ownerOf(text, [name]) !== undefined;
-    function speaksIn(clip: CanvasNode | undefined) {
-      const film = canvas.nodeById(clip?.parentId);
+    // Of several people on one picture only their names tell who is who.
+    const isAlone = roles.filter((role) => role.refNodeId === refNodeId).length === 1;
+    function isTheirs(sound: CanvasNode, clip: CanvasNode) {
+      const film = canvas.nodeById(clip.parentId);
       if (clip === shot || !isLongShot(clip) || !isLongGroup(film)) return false;
-      const roles = rolesOf(canvas, film, clip);
-      return roles.some((role) => isCalled(role.name) && portraits.includes(role.refNodeId ?? ""));
+      const before = rolesOf(canvas, film, clip).filter((role) => portraits.includes(role.refNodeId ?? ""));
+      const [one, ...others] = before.filter(
+        (role) => role.name === name || (isAlone && before.length === 1),
+      );
+      return others.length === 0 && one && ownerIn(canvas, film, sound, [one.name]) === one.name;
     }
     const [voice] =
       canvas.state.edges
         .map(({ from, to }) => [canvas.nodeById(from), canvas.nodeById(to)])
         .map(([from, to]) => (from?.type === "audio" ? [from, to] : [to, from]))
-        .findLast(
-          ([sound, clip]) => sound?.type === "audio" && sound.src && isCalled(sound.title) && speaksIn(clip),
-        ) ?? [];
+        .findLast(([sound, clip]) => sound?.type === "audio" && sound.src && clip && isTheirs(sound, clip)) ??
+      [];
     const hasRoom = canvas.videoAudioReferences(shot).length < videoAudioLimit(shot);
-    if (voice && hasRoom) layEdge(canvas, voice, shot);
+    if (!voice || !hasRoom) continue;
+    layEdge(canvas, voice, shot);
+    if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
   }
 }

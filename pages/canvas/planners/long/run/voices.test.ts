@@ -633,7 +633,8 @@ test("nobody waits for a first shot that can lend them no voice", async () => {
 const CALLED = [/新郎/, /新娘/, /老板娘|女店主/, /女孩|小姑娘/];
 function whoIsWho({ message }: { message: string }) {
   const rows = message.match(/^\d+\. .*(?=：)/gm) ?? [];
-  const who = rows.map((row) => CALLED.findIndex((names) => names.test(row)));
+  const placeIn = (row: string) => (names: RegExp) => (names.test(row) ? row.search(names) : row.length);
+  const who = rows.map((row) => CALLED.map(placeIn(row))).map((at) => at.indexOf(Math.min(...at)));
   const same = who.flatMap((one, at) => (who.indexOf(one) < at ? [[at + 1, who.indexOf(one) + 1]] : []));
   return { content: JSON.stringify({ same: Object.fromEntries(same) }) };
 }
