@@ -3,6 +3,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { KELVO_CATALOG } from "../../../common/models/catalogue";
 import { prunePromptReferences } from "../../../common/models/prompt-text";
+import { withVoiceOf } from "../../../common/planning/long/film-speakers";
 import { promptMarker } from "../../../common/prompts/prompt-tokens";
 import { testCanvas } from "../canvas.fixture";
 import { inner as commands } from "../commands/inner";
@@ -19,6 +20,7 @@ import { orderOf } from "../generation/video-request";
 import { modules } from "../modules";
 import { ensureLongformMaster } from "../planners/long/grid";
 import type { LongNode } from "../planners/long/group";
+import { rolesOf } from "../planners/long/run/speakers";
 import { changedSince, oldFilmsNote } from "../planners/long/run/storyboard";
 import { wireFilmVoices } from "../planners/long/run/voice-wiring";
 import { inner } from "./inner";
@@ -917,6 +919,25 @@ detailed_description: [Shot 1] 林夏回头说：“到家了。”`;
   expect(rewrite(state, "坐下").ok).toBe(true);
   clip.prompt += "，下着雨";
   expect(rewrite(state, "起身").error).toContain("这个节点在你读过之后又改过");
+});
+
+test("a clip's voices stay when an agent connects a picture of its people that was drawn anew", () => {
+  const pictures = ["合影", "新合影"].map(
+    (title) => canvas.addNode("image", { title, src: `${title}.png` })!.id,
+  );
+  const telling = (picture: string) =>
+    `subject_definitions:\n<Subject 1>: 王阿姨，来自 @<ref:${picture}>\n\ndetailed_description:\n[Shot 1] <Subject 1> speaks in Chinese: "是我的"`;
+  const more = { segment_group: "《快递》", segment_index: 1, reference_node_ids: [pictures[0]] };
+  const clip = write({ kind: "video", prompt: telling(pictures[0]), ...more });
+  const film = canvas.nodeById(clip.parentId) as LongNode;
+  const longfilmVoiceAnchor = { groupId: film.id, speaker: "王阿姨" };
+  const { id: voice } = canvas.addNode("audio", { src: "voice.mp3", longfilmVoiceAnchor })!;
+  const [{ key = "" }] = rolesOf(canvas, film, clip as LongNode);
+  film.longform.called = withVoiceOf({}, voice, key);
+  wireFilmVoices(canvas, film, clip as LongNode);
+  expect(clip.prompt).toContain(voice);
+  const change = { prompt: telling(pictures[1]), reference_node_ids: [pictures[1], voice] };
+  expect(run("canvas_update_node", { id: clip.id, ...change }).data.references).toBe(2);
 });
 
 test("loose nodes are laid out from where they begin", () => {

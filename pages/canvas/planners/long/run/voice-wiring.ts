@@ -2,7 +2,7 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
-import { withVoiceOf } from "../../../../../common/planning/long/film-speakers";
+import { whoSpeaksIn, withVoiceOf } from "../../../../../common/planning/long/film-speakers";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
 import {
@@ -43,6 +43,7 @@ import {
   rolesOf,
   speakerOf,
   spokenIn,
+  talkIn,
   tellsItself,
 } from "./speakers";
 
@@ -298,8 +299,9 @@ export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, 
   shot.longform.voices = shot.longform.voices?.filter((id) => !voices.includes(id));
   // Its order finds out first who is there by now.
   if (group.longform.plan && isUsersPrompt(shot)) return;
-  if (getsVoices(canvas, group, shot)) wireFilmVoices(canvas, group, shot);
-  else wireVoices(canvas, group, shot, []);
+  const talk = talkIn(canvas, group);
+  if (!getsVoices(canvas, group, shot)) wireVoices(canvas, group, shot, []);
+  else if (!talk || !whoSpeaksIn(talk)) wireFilmVoices(canvas, group, shot);
 }
 
 /** A picture, and all that it was drawn after. */
