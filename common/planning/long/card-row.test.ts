@@ -138,6 +138,12 @@ test.each([
     { line: `${PLANNED.dialogue}\n老周：来了。` },
   ],
   [
+    "an answer without quotation marks",
+    [["。最后", "。老周：来了！最后"]],
+    { line: `${PLANNED.dialogue}\n老周：来了！` },
+  ],
+  ["how a line is said, right before it", [["：「外面", "：（小声）「外面"]], {}],
+  [
     "a line before the first one",
     [["老周清晰", "阿梅清晰自然地说出台词一遍：「喂！」。老周清晰"]],
     { line: `阿梅：喂！\n${PLANNED.dialogue}` },
@@ -264,7 +270,7 @@ test("how somebody speaks is told in what happens, and each line of a first text
   const card = last.replace("老周：外面", "老周（喘着气）：外头").replace("阿梅：快", "阿梅（小声）：快");
   const now = rowOnCard(card, { ...PLANNED, written: last }, { turns, people: ["老周", "阿梅"] });
   const line = PLANNED.dialogue.replace("外面", "外头");
-  expect(now).toMatchObject({ text: "老周推开木门 （喘着气） （小声）", line });
+  expect(now).toMatchObject({ text: "老周推开木门 老周（喘着气）。 阿梅（小声）。", line });
 });
 
 test.each([

@@ -53,6 +53,13 @@ function looksIn(text: string, looks: string, names: string[]): string {
   return new RegExp(`^(?:(?:${anyOf(names)}：[^。「“]*|${known})。)+`).exec(text)?.[0] ?? "";
 }
 
+/** Behind the first line many type 大爷：面凉了！ without quotation marks; before it that is how somebody looks. */
+const unquotedLines = (names: string[]) =>
+  new RegExp(
+    `(?<=[”」](?:.*[\\s。！？!?”」])?)(${anyOf(names)})[：:]([^“"「<。！？!?\\n]+[。！？!?]*)`,
+    "gs",
+  );
+
 interface Told {
   text: string;
   looks: string;
@@ -73,13 +80,14 @@ function composedRow(
   const [, scene = ""] = SCENE.exec(withEdgesInside(card)) ?? [];
   const shown = scene.replace(ABOUT_PICTURES, "").trim();
   const looksNow = looksIn(shown, looks, names);
+  const happens = shown.replace(looksNow, "").replace(unquotedLines(names), "$1：「$2」");
   const said: Told["said"] = [];
   // What is quoted in its text stands before the lines.
-  const cues = [...shown.matchAll(cuesIn(names))];
+  const cues = [...happens.matchAll(cuesIn(names))];
   const own = cues.findIndex(([, , voice, how]) => voice || /(?:说出台词|念出)一遍/.test(how));
   const first = own < 0 ? cues.findLastIndex(([, , , , words]) => turns[0]?.text === words) : own;
   let at = 0;
-  const text = shown.replace(looksNow, "").replace(cuesIn(names), (cue, teller, _voice, _how, words) => {
+  const text = happens.replace(cuesIn(names), (cue, teller, _voice, _how, words) => {
     if (first < 0 || at++ < first) return cue;
     if (words.trim()) said.push({ teller: teller.replace("的画外音", "（画外音）"), words });
     return " ";
@@ -110,7 +118,9 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
     const [other = "", stranger = ""] = lead ? [] : (/^([^：:，,。！？!?\s]{1,10})[：:]/.exec(one) ?? []);
     if (!lead && (!other || isNarrator(stranger))) return other ? one : planned + one;
     // What a stranger says stands among what happens.
-    how.push(lead ? `${before} ${behind}` : `${other}「${one.slice(other.length).trim()}」`);
+    if (before) how.push(before);
+    if (behind) how.push(`${name}${behind}。`);
+    if (!lead) how.push(`${other}「${one.slice(other.length).trim()}」`);
     return lead ? `${name}：${one.slice(lead.length)}` : "";
   });
   const shown = [text.replace(looksNow, ""), ...how].join(" ");

@@ -36,7 +36,7 @@ export function cuesIn(names: string[]): RegExp {
   const stranger = `${begins}(?:(?!${known})[^\\s，。」”])+?(?=${voice})`;
   const own = `${stranger}|${known}(?=${clause}(?:按 (?:<Audio| 的)|(?:说出台词|念出)一遍))`;
   const typed = `${begins}${known}(?=${clause}(?:，并在段落结束前[^：]*)?[：:]\\s*[「“"])`;
-  const how = `(?:(?!${own})[^。「“"\\n])*[：:]\\s*[「“"]`;
+  const how = `(?:(?!${own})[^。「“"\\n])*[：:][^：:。「“"\\n]*[「“"]`;
   const words = '(?:[^「」“”"]|「[^「」]*」|“[^“”]*”)*';
   return new RegExp(`(${own}|${typed})((?:${voice})?)(${how})(${words})([」”"]。?)`, "g");
 }
