@@ -1,11 +1,11 @@
 import { DIALOGUE_OPENING } from "../../models/dialogue";
-import { escapeRegExp } from "../../names-in-text";
+import { escapeRegExp, findNames } from "../../names-in-text";
 import { promptMarker, stripPromptMarkers } from "../../prompts/prompt-tokens";
 import { isLaidOut, SHOT_MARK } from "../../prompts/structured-prompt";
-import { isNarrator, type Turn } from "../../prompts/turns";
+import { calledName, isNarrator, type Turn } from "../../prompts/turns";
 import { cleanText } from "../../values";
 import { findSentence, typedBetween, withoutSentence } from "./changed-text";
-import { cuesIn, hasFields, isComposed, typedInHead, withEdgesInside } from "./composed-card";
+import { cuesIn, hasFields, isComposed, isOwnCue, typedInHead, withEdgesInside } from "./composed-card";
 import type { LongVideoShotRecord } from "./records";
 import { CUES, FIXED_CLAUSES } from "./segment-prompt";
 import { withoutDefinedLead } from "./segment-texts";
@@ -53,10 +53,10 @@ function looksIn(text: string, looks: string, names: string[]): string {
   return new RegExp(`^(?:(?:${anyOf(names)}：[^。「“]*|${known})。)+`).exec(text)?.[0] ?? "";
 }
 
-/** Behind the first line many type 大爷：面凉了！ without quotation marks; before it that is how somebody looks. */
+/** Behind what happens many type 大爷：面凉了！ without quotation marks; before it that is how somebody looks. */
 const unquotedLines = (names: string[]) =>
   new RegExp(
-    `(?<=[”」](?:.*[\\s。！？!?”」])?)(${anyOf(names)})[：:]([^“"「<。！？!?\\n]+[。！？!?]*)`,
+    `(?<=\\S.*[\\s。！？!?”」])(${anyOf(names)})(?:（[^）]*）)?[：:]([^“"「<。！？!?\\n]+[。！？!?]*)`,
     "gs",
   );
 
@@ -73,7 +73,7 @@ const ABOUT_PICTURES = /^(?:\s*(?:紧接|从|起幅严格对齐|沿用|主体人
 
 function composedRow(
   card: string,
-  { looks = "", written = "" }: LongVideoShotRecord,
+  { looks = "", written = "", rawPrompt = "" }: LongVideoShotRecord,
   names: string[],
   turns: Turn[],
 ): Told {
@@ -82,16 +82,24 @@ function composedRow(
   const looksNow = looksIn(shown, looks, names);
   const happens = shown.replace(looksNow, "").replace(unquotedLines(names), "$1：「$2」");
   const said: Told["said"] = [];
-  // What is quoted in its text stands before the lines.
   const cues = [...happens.matchAll(cuesIn(names))];
-  const own = cues.findIndex(([, , voice, how]) => voice || /(?:说出台词|念出)一遍/.test(how));
-  const first = own < 0 ? cues.findLastIndex(([, , , , words]) => turns[0]?.text === words) : own;
-  let at = 0;
-  const text = happens.replace(cuesIn(names), (cue, teller, _voice, _how, words) => {
-    if (first < 0 || at++ < first) return cue;
+  // Where no planned line is left, its text tells who speaks; what that has quoted before happens there.
+  const hasLines = cues.some(
+    ([, , voice, how, words]) => isOwnCue(voice, how) || turns.some(({ text }) => text === words),
+  );
+  const quoted = quotedLines(rawPrompt);
+  const text = happens.replace(cuesIn(names), (cue, teller, voice, how, words) => {
+    if (!hasLines || (quoted.includes(words) && !isOwnCue(voice, how))) return cue;
     if (words.trim()) said.push({ teller: teller.replace("的画外音", "（画外音）"), words });
     return " ";
   });
+  // Whoever was to say it still does where only the words around a line are others, unless another is named there.
+  const around = quotedLines(text).filter((words) => !quoted.includes(words));
+  for (const { speaker, text: words } of turns) {
+    const [, teller = speaker ? calledName(speaker) : "人物"] = cues.find((cue) => cue[4] === words) ?? [];
+    if (around.includes(words)) said.push({ teller, words });
+  }
+  said.sort((one, other) => happens.indexOf(one.words) - happens.indexOf(other.words));
   const told = [typedInHead(card, written), text].filter(Boolean).join(" ");
   return { text: cleanText(FIXED_CLAUSES.reduce(withoutSentence, told)), looks: looksNow, said };
 }
@@ -100,7 +108,8 @@ function composedRow(
 function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: string[], turns: Turn[]) {
   const { from = card.length, to = from, typed = "" } = findSentence(card, DIALOGUE_OPENING) ?? {};
   const [quoted] = card.slice(to).split(DIRECTIVES.natural);
-  const [spoken = "", behind = "", said = ""] = /^([^“"「]*)[“"「](.*)[”"」]/s.exec(quoted) ?? [];
+  const [spoken = "", behind = "", said = ""] =
+    /^([^“"「]*)[“"「]((?:[^“”]|“[^“”]*”)*)[”"」]/s.exec(quoted) ?? [];
   const words = [card.slice(0, from), typed, behind, card.slice(to + spoken.length)].join(" ");
   // The program's first words are told behind that mark, too.
   const text = withoutDirectives(words).replace(/^\[Shot 1\](?! ?[\d.]+s)\s*/i, "");
@@ -109,7 +118,18 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
   const isFirst = card.includes(DIRECTIVES.natural);
   // How somebody speaks is typed around their name; whoever types the whole line anew may leave that out.
   const how: string[] = [];
-  const lines = said.split("\n").filter(Boolean);
+  // Somebody may tell it as a sentence: 老周笑了。「来了。」
+  const sentence = /^([^“"「：:]*[：:]?)\s*[“"「]([^“”"「」]*)[”"」]([^“”"「」：:]*)$/;
+  const asLine = (told: string, before: string, words: string, behind: string) =>
+    /(?:^|[。！？!?，,：:])$/.test(before) || findNames(before + behind, names).length > 0
+      ? `${before.replace(/[：:]$/, "")}${behind}：${words}`
+      : told;
+  const lines = said
+    .split("\n")
+    .filter(Boolean)
+    .map((one) =>
+      turns.some(({ lead, text }) => lead + text === one) ? one : one.replace(sentence, asLine),
+    );
   const label = new RegExp(`^([^：:]*?)(${anyOf(names)})([^：:]*)[：:]`);
   const line = lines.map((one, at) => {
     const planned = lines.length === turns.length ? turns[at].lead : "";

@@ -40,10 +40,10 @@ test.each([
   ],
   ["an emptied line is not said", [["快进来。", ""]], ["老周"], /^(?!.*阿梅).*外面下雨了/s],
   [
-    "an answer has its speaker's voice",
+    "an answer is sent as it was typed",
     [["。最后", "。老周笑着说：「来了。」最后"]],
     ["老周"],
-    /老周按 <Audio 1> 的音色与语气，笑着说：「来了。」最后/,
+    /。老周笑着说：「来了。」最后/,
   ],
 ] as [string, [string, string][], string[], RegExp][])("%s", (_, changes, people, sent) => {
   const before = composed(["老周"], ["老周", "阿梅"]);

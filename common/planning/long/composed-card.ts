@@ -32,14 +32,22 @@ export function cuesIn(names: string[]): RegExp {
   const voice = "按 (?:<Audio \\d+>)? 的音色与语气，";
   const known = `(?:${[...names, "人物", "画外旁白"].map(escapeRegExp).join("|")})(?:的画外音|(?!的))`;
   const begins = "(?<![^\\s。」”])";
-  const clause = '(?:[^，,。「“"\\s]|(?<=\\w) (?=\\w))*';
+  // Whoever begins the sentence says the line, if nobody else begins a clause before it; else who stands in its last one.
+  const [sentence, clause] = [
+    `(?:(?!(?<=[\\s，,])${known})[^。「“"\\n])*`,
+    '(?:[^，,。「“"\\s]|(?<=\\w) (?=\\w))*',
+  ];
   const stranger = `${begins}(?:(?!${known})[^\\s，。」”])+?(?=${voice})`;
-  const own = `${stranger}|${known}(?=${clause}(?:按 (?:<Audio| 的)|(?:说出台词|念出)一遍))`;
-  const typed = `${begins}${known}(?=${clause}(?:，并在段落结束前[^：]*)?[：:]\\s*[「“"])`;
-  const how = `(?:(?!${own})[^。「“"\\n])*[：:][^：:。「“"\\n]*[「“"]`;
+  const cue = "(?:按 (?:<Audio| 的)|(?:说出台词|念出)一遍)";
+  const own = `${stranger}|${known}(?=${clause}${cue})|${begins}${known}(?=${sentence}${cue})`;
+  const typed = `${begins}${known}(?=${sentence}(?:[：:]|说)\\s*[「“"])`;
+  const how = `(?:(?!${own})[^。「“"\\n])*(?:[：:][^：:。「“"\\n]*|说\\s*)[「“"]`;
   const words = '(?:[^「」“”"]|「[^「」]*」|“[^“”]*”)*';
   return new RegExp(`(${own}|${typed})((?:${voice})?)(${how})(${words})([」”"]。?)`, "g");
 }
+
+/** One in the program's words, which may have others between them by now. */
+export const isOwnCue = (voice: string, how: string) => voice !== "" || /(?:说出台词|念出)一遍/.test(how);
 
 /** A card on which its people look otherwise. */
 export function withLooks(card: string, before: string, looks: string): string {
@@ -119,19 +127,13 @@ export function retold(changed: string, written: string, composed: string, names
     .join(openingOf(next))
     .replace(OPENING, (all) => (typed ? `${all} ${typed}` : all));
   const cues = [...next.matchAll(cuesIn(names))];
-  const spoken = told.replace(cuesIn(names), (all, _teller, _voice, how, words, end) => {
+  const spoken = told.replace(cuesIn(names), (all, _teller, had, how, words, end) => {
     // Whoever has nothing to say would say anything.
     if (!words.trim()) return "";
     const at = cues.findIndex((one) => one[4] === words);
     const [[, teller, voice] = []] = at < 0 ? [] : cues.splice(at, 1);
-    if (!teller) return all;
-    return (
-      teller +
-      (how.includes("<Audio") ? "" : voice).replace(/，$/, how.startsWith("：") ? "" : "，") +
-      how +
-      words +
-      end
-    );
+    const isTold = isOwnCue(had, how) && !how.includes("<Audio");
+    return teller ? teller + (isTold ? voice : "") + how + words + end : all;
   });
   return { written: next, prompt: headOf(isSame ? card : next) + spoken };
 }
