@@ -27,19 +27,35 @@ test.each([
   expect(peopleIn(filmOf([clipOf(...people)]))).toEqual([names]);
 });
 
+test("a line in plain words is that of whoever says it in its clause", () => {
+  const couple = clipOf("@<ref:c> 里的新娘", "@<ref:c> 里的新郎");
+  const talk = filmOf([couple, "雨里，新娘说：「下雨了，快走吧」"]);
+  expect([peopleIn(talk), whoSpeaksIn(talk)]).toEqual([["新娘,新郎", "新娘"], undefined]);
+});
+
 test.each([
-  ["雨里，新娘笑着说：「下雨了，快走吧」", "新娘", "新娘"],
-  ["新娘撑开伞，新郎和新娘说：「走吧」", "新娘", "新郎"],
-  ["雨里，新娘对新郎说：「下雨了，快走吧」", "新郎", "新娘"],
-])(
-  "a line in plain words is that of whoever is named last in the clause before it, or of whom a reader knows: %s",
-  (prompt, name, read) => {
-    const talk = filmOf([clipOf("@<ref:c> 里的新娘", "@<ref:c> 里的新郎"), prompt]);
-    expect(peopleIn(talk)).toEqual(["新娘,新郎", name]);
-    const called = whoSpeaksIn(talk)?.read(`{"same":{"3":${read === "新娘" ? 1 : 2}}}`);
-    expect(peopleIn({ ...talk, called })).toEqual(["新娘,新郎", read]);
-  },
-);
+  "新郎撑开伞。新娘抬起头。她说：「走吧」",
+  "新娘撑开伞，对新郎说：「走吧」",
+  "雨里，新郎身旁的新娘说：「走吧」",
+  "新娘撑开伞，伴郎说：「走吧」",
+  "「走吧」新娘对新郎说。",
+])("whose line it is in another sentence a reader tells, and nobody's voice is guessed: %s", (prompt) => {
+  const couple = clipOf("@<ref:c> 里的新娘", "@<ref:c> 里的新郎");
+  const talk = filmOf([couple, prompt]);
+  expect(peopleIn(talk)[1]).not.toMatch(/^新[娘郎]$/);
+  const question = whoSpeaksIn(talk)!;
+  expect(question.message).toContain(`3. 第 2 段的${prompt.replace(/。$/, "")}\n`);
+  expect(peopleIn({ ...talk, called: question.read('{"same":{"3":1}}') })[1]).toBe("新娘");
+});
+
+test("of whom only sentences tell is called as the reader says, and a sign that is quoted speaks with nobody's voice", () => {
+  const talk = filmOf([
+    "巷口挂着“深夜面馆”的招牌。老板娘掀开帘子，对食客说：“进来坐”",
+    "她端上面：“趁热吃”食客埋头吃面：“真香”",
+  ]);
+  const answer = '{"same":{"3":2},"names":{"2":"老板娘","4":"食客"},"written":[1]}';
+  expect(peopleIn({ ...talk, called: whoSpeaksIn(talk)!.read(answer) })).toEqual(["老板娘", "老板娘,食客"]);
+});
 
 test("somebody who only speaks in a sentence that a reader has to understand is the one who is defined", () => {
   const clip = clipOf("店长，来自 @<ref:c>", "阿泽，来自 @<ref:c>");
@@ -74,7 +90,7 @@ test("an answer holds for the film, but two who speak in one clip are two, whate
   );
   const question = whoSpeaksIn(talk)!;
   expect(question.read("好的，这几个人都很有特点！")).toBeUndefined();
-  const called = question.read('{"same":{"2":1,"3":1,"4":3}}');
+  const called = question.read('{"same":{"2":1,"3":4,"1":4},"names":{"1":"男孩","3":"小学生"},"written":[]}');
   const known = { ...talk, called };
   expect(peopleIn(known)).toEqual(["小学男生,妈妈", "小学男生"]);
   expect(speakersOf(known).voices.get("v")).toBe("小学男生");
@@ -85,13 +101,27 @@ test("whoever takes another's place is asked about beside the voice that is left
   const [boy, man] = ["小学生，来自 @<ref:c>", "老大爷，来自 @<ref:c>"].map((who) => clipOf(who));
   const before = whoSpeaksIn(filmOf([boy], { voices: [{ id: "v", label: "童声", heard: "第1句话" }] }))!;
   const called = before.read('{"same":{"2":1}}');
-  const talk = filmOf([man], { voices: [{ id: "v", label: "童声", heard: "第1句话" }], called });
+  const voice = { id: "v", label: "童声", of: "小学生，清脆的童声", heard: "第1句话" };
+  const talk = filmOf([man], { voices: [voice], called });
   const question = whoSpeaksIn(talk)!;
-  expect(question.message).toContain("2. 声音「童声」：念的是「第1句话」");
+  expect(question.message).toContain("2. 声音「童声」（小学生，清脆的童声）：念的是「第1句话」");
   const answers = ['{"same":{}}', '{"same":{"1":2}}'].map((answer) =>
     speakersOf({ ...talk, called: question.read(answer) }).voices.get("v"),
   );
   expect(answers).toEqual([expect.not.stringMatching(/^老大爷$/), "老大爷"]);
+});
+
+test("whoever was drawn anew on their card is who they were, unless a reader knows better", () => {
+  const clips = ["婆婆", "花白头发的老太太"].map((who) => clipOf(`${who}，来自 @<ref:a>`));
+  const called = whoSpeaksIn(filmOf(clips, { srcOf: () => "old" }))!.read('{"same":{"2":1}}')!;
+  const now = (answers = {}) =>
+    speakersOf(filmOf([clips[1]], { called: { ...called, ...answers }, srcOf: () => "new" }));
+  const [was] = Object.keys(called);
+  const [[{ key }]] = now().told;
+  expect([now(), now({ [key]: key })].map(({ rootOf }) => rootOf(key) === rootOf(was))).toEqual([
+    true,
+    false,
+  ]);
 });
 
 test("a voice that a definition names, or that was noted when it was cut, is its person's", () => {

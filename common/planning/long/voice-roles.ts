@@ -67,9 +67,14 @@ interface Defined {
   speaker: Speaker;
 }
 
+/** In a text without fields. */
+export const DEFINITIONS = /^\s*<Subject\s*\d+>\s*[:：].*$/gim;
 /** Those whom a prompt defines, in fields or in plain words, as it tells of them; things are no people. */
 export const subjectsIn = (prompt: string) =>
-  linesOf(extractStructuredSections(prompt).sections.subject_definitions ?? prompt).flatMap((line) => {
+  linesOf(
+    extractStructuredSections(prompt).sections.subject_definitions ??
+      (prompt.match(DEFINITIONS) ?? []).join("\n"),
+  ).flatMap((line) => {
     const [own] = line.split(VOICE_NOTE);
     // The colon may be missing, and a picture's marker holds one of its own.
     const [, subject, told] = /^<Subject\s*(\d+)>(?:[^:：@，,。]*[:：])?\s*(.+)/i.exec(own) ?? [];

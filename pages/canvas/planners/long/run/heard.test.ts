@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Fields } from "../../../../../common/values";
 import { installOperations } from "../../../core/operations";
 import { orderOf } from "../../../generation/video-request";
@@ -209,6 +209,14 @@ test.each<[string, (talk: Talk, id: string) => unknown, object]>([
   }
 });
 
+test("whoever was drawn anew on their card is still heard in the clip that was made before", async () => {
+  const { canvas, clips, order, heard } = await talkOf(true, [BOTH, BOTH]);
+  await order(clips()[0].id);
+  for (const node of canvas.state.nodes) if (node.type === "image") node.src += "-anew";
+  await order(clips()[1].id);
+  expect(heard()).toEqual([{}, FROM_1]);
+});
+
 test("whoever takes another's place in a finished film is not heard there yet, and speaks on from their first clip", async () => {
   const { canvas, call, clips, orderAsAgent, films, asked } = await talkOf(true, [[MOTHER], [MOTHER]]);
   const write = (who: string) => {
@@ -218,8 +226,11 @@ test("whoever takes another's place in a finished film is not heard there yet, a
   write("小学生，清脆的童声");
   for (const { id } of clips()) await orderAsAgent(id);
   write("老大爷，沙哑的男声");
-  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content: '{"same":{}}' }) });
+  const planChat = vi.fn(async (_: { message: string }) => ({ content: '{"same":{}}' }));
+  Object.assign(canvas.bridge!.mirabo, { planChat });
   for (const { id } of clips().toReversed()) await orderAsAgent(id);
+  // Whose a voice was tells a reader that it is not the new one's, who may bear the same name.
+  expect(planChat.mock.calls[0][0].message).toContain("声音「小学生」（小学生，清脆的童声）：");
   expect(asked()).toEqual(["小学生", "老大爷"]);
   expect(films().map(({ refAudios }) => refAudios.map((src: string) => src.split("/").at(-1)))).toEqual([
     [],
@@ -227,6 +238,18 @@ test("whoever takes another's place in a finished film is not heard there yet, a
     [],
     ["老大爷 of 2"],
   ]);
+});
+
+test("words with another speaker that an agent orders a clip with stand on its card first, where its voices follow them", async () => {
+  const { call, clips, order } = await talkOf(true, [[MOTHER], [DAUGHTER]]);
+  for (const { id } of clips()) await order(id);
+  const [{ id, prompt = "" }] = clips();
+  const forCard = (words: string) => call("canvas_get_node", { id, prompt: words }).data.forCard;
+  const [known, other] = [
+    prompt.replace("<Subject 1> speaks", "<Subject 2> speaks"),
+    prompt.replace(/<Subject 1>: .*/, "<Subject 1>: 男邻居，低沉的男声"),
+  ];
+  expect([`${prompt} 下雨了`, known, other].map(forCard)).toEqual([undefined, known, other]);
 });
 
 test("two people whose photos bear no names keep their voices in a clip that lists them the other way round", async () => {
@@ -248,6 +271,14 @@ test("another voice that its user connects for somebody in a drama takes the pla
     await order(clips()[0].id);
   }
   expect(heard()).toEqual([{ [MOTHER]: `${MOTHER}.wav` }, { [MOTHER]: `${MOTHER}，更慢.wav` }]);
+});
+
+test("whoever speaks in a voice of the user's on one clip is heard there for the next", async () => {
+  const { canvas, clips, card, orderAsAgent, heard } = await talkOf(true, [BOTH, [DAUGHTER]]);
+  const [first, second] = clips();
+  canvas.connectNodes(card("audio", DAUGHTER).id, first.id);
+  for (const { id } of [first, second]) await orderAsAgent(id);
+  expect(heard()).toEqual([{ [DAUGHTER]: DAUGHTER }, { [DAUGHTER]: "林晚 of 1" }]);
 });
 
 test("a card that needs voices from two clips has both listened to, and the next one pays for neither again", async () => {
@@ -355,6 +386,22 @@ test("a line that its user gives to the other on a card that was made is spoken 
       .at(-1)
       .prompt.match(/林晚按 <Audio 1>/g),
   ).toHaveLength(2);
+});
+
+const CUE = /林晚按 <Audio \d> 的音色与语气，清晰自然地说出台词一遍/;
+test.each<[string, string[], string | RegExp, string]>([
+  ["somebody's line is told in other words", BOTH, CUE, "林晚放下箱子，笑着说"],
+  ["a line is told of her alone", BOTH, CUE, "她看着母亲，笑着说"],
+  ["something is typed into the program's words", BOTH, /林晚(?=按 <Audio)/, "林晚放下箱子，"],
+  ["somebody answers", [MOTHER], /(?<=」。)/, "林晚推门进来，说：「我来吧。」"],
+])("on a card that was made everybody keeps their voice when %s", async (_, cast, from, to) => {
+  const { run, clips, order, heard, films } = await talkOf(false, [BOTH, cast]);
+  await run();
+  const [, clip] = clips();
+  clip.prompt = clip.prompt!.replace(from, to);
+  await order(clip.id);
+  expect(heard().at(-1)).toEqual(FROM_1);
+  expect(films().at(-1).prompt).toContain(to);
 });
 
 test("a card that is pressed while a run has the voices made is not sent without them", async () => {

@@ -1,5 +1,6 @@
 import { DIALOGUE_OPENING } from "../../../../../common/models/dialogue";
 import { orientationOf } from "../../../../../common/models/resolution";
+import { speakersOf } from "../../../../../common/planning/long/film-speakers";
 import { friendlyMessage } from "../../../../friendly-message";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
@@ -34,6 +35,7 @@ import {
 } from "./pictures";
 import { compileLongfilmShotNodePrompt } from "./references";
 import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
+import { talkIn } from "./speakers";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
 import { getsVoices, voicedPeople, voicesComing, wireFilmVoices } from "./voice-wiring";
@@ -288,14 +290,23 @@ export function frameLacks(canvas: Canvas, node: CanvasNode): string {
 }
 
 /**
- * Words that an agent orders a planned shot with, as they are to stand on its card first, so that its film follows them. Those
+ * Words that an agent orders a shot with, as they are to stand on its card first, so that its film follows them. Those
  * that tell only the picture take the place of its text there, and the shot keeps its line; nothing where that text has several
  * places, or its user has laid it out.
  */
 export function wordsForCard(canvas: Canvas, node: CanvasNode, words: string): string | undefined {
   const film = canvas.nodeById(node.parentId);
-  if (!isLongShot(node) || !isLongGroup(film) || !film.longform.plan || isShotRunning(canvas, node))
-    return undefined;
+  if (!isLongShot(node) || !isLongGroup(film) || isShotRunning(canvas, node)) return undefined;
+  if (!film.longform.plan) {
+    const talk = talkIn(canvas, film);
+    const speaking = (prompt: string) => {
+      const clips = talk?.clips.map((one) => (one.id === node.id ? { ...one, prompt } : one)) ?? [];
+      const told = speakersOf({ titleOf: String, voices: [], ...talk, clips });
+      return (told.clips.get(node.id) ?? []).map(({ key }) => told.rootOf(key)).join();
+    };
+    // Whoever comes into it would speak in the voice of whom its card tells.
+    return speaking(words) === speaking(node.prompt ?? "") ? undefined : words;
+  }
   const { prompt = "", longform } = node;
   const { text, line, isOwn } = rowOn(canvas, film, node);
   const hasLine = (one: string) => one.includes(DIALOGUE_OPENING);

@@ -44,7 +44,12 @@ export function talkIn(canvas: Canvas, group: LongNode): FilmTalk | undefined {
       id: shot.id,
       prompt: (isCompiledFromPlan(shot) && shot.longform.rawPrompt) || shot.prompt || "",
     })),
-    voices: voices.map((voice) => ({ id: voice.id, label: labelOf(voice), heard: voice.prompt ?? "" })),
+    voices: voices.map((voice) => ({
+      id: voice.id,
+      label: labelOf(voice),
+      of: voice.longfilmVoiceAnchor?.rawAlias ?? voice.audioVoiceDesc,
+      heard: voice.prompt ?? "",
+    })),
     titleOf: (id) => canvas.nodeById(id)?.title ?? "",
     srcOf: (id) => canvas.nodeById(id)?.src ?? "",
     called,
@@ -99,9 +104,10 @@ export const isUnnamed = ({ name, key }: Speaker) =>
 export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const told = spokenIn(canvas, group)?.clips.get(shot.id);
   if (told)
-    return told.map(({ person, key, subject, picture, lines: [line] }) => ({
+    return told.map(({ person, key, told: rawAlias, subject, picture, lines: [line] }) => ({
       name: person,
       key,
+      rawAlias,
       subject,
       refNodeId: picture,
       lineHint: cutTo(line, 60),

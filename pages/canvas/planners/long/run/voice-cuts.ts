@@ -104,9 +104,14 @@ export function clipsHeard(canvas: Canvas, lenders: ReturnType<typeof lendersOf>
 export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "name" | "lineHint">[] {
   const group = canvas.nodeById(clip.parentId);
   if (!isLongShot(clip) || !isLongGroup(group)) return [];
-  const speakers = [...voicedPeople(canvas, group), ...ownVoices(canvas, group, [clip]).people];
+  const voiced = voicedPeople(canvas, group);
+  const speakers = [...voiced, ...ownVoices(canvas, group, [clip]).people];
   const roles = rolesOf(canvas, group, clip);
-  const lacking = roles.filter((role) => !speakers.includes(role.name));
+  // Whoever speaks here in a voice of the user's may have none in the clips that wait.
+  const waiting = lendersOf(canvas, group, voiced).find((one) => one.clip === clip)?.roles ?? [];
+  const isLacking = ({ name }: VoiceRole) =>
+    !speakers.includes(name) || waiting.some((role) => role.name === name);
+  const lacking = roles.filter(isLacking);
   return (lacking.length > 0 ? lacking : roles).map(({ name, lineHint }) => ({ name, lineHint }));
 }
 

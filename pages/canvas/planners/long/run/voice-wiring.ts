@@ -300,8 +300,9 @@ export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, 
   // Its order finds out first who is there by now.
   if (group.longform.plan && isUsersPrompt(shot)) return;
   const talk = talkIn(canvas, group);
-  if (!getsVoices(canvas, group, shot)) wireVoices(canvas, group, shot, []);
-  else if (!talk || !whoSpeaksIn(talk)) wireFilmVoices(canvas, group, shot);
+  if (talk && whoSpeaksIn(talk)) return;
+  if (getsVoices(canvas, group, shot)) wireFilmVoices(canvas, group, shot);
+  else wireVoices(canvas, group, shot, []);
 }
 
 /** A picture, and all that it was drawn after. */

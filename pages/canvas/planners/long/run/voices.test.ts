@@ -723,6 +723,7 @@ test.each([
 test("a clip of an agent's film that its user tells in plain words keeps the face and the voice of the one on its photo", async () => {
   const film = await filmOfPhoto([["女孩"], ["女孩"]], false);
   const { id } = film.clips()[1]!;
+  Object.assign(film.canvas.bridge!.mirabo, { planChat: async () => ({ content: "" }) });
   film.canvas.nodeById(id)!.prompt = "雨里，她回头说：「下雨了，快走吧」";
   await order(film, id);
   expect(film.films().at(-1)!.prompt).toMatch(
