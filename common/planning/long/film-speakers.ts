@@ -51,7 +51,7 @@ export interface FilmTalk {
 const onCard = (key: string) => key.replace(/(?<=>)\w+$/, "");
 
 const voiceKey = (id: string) => `声音${promptMarker(id)}`;
-export const voiceOwner = (called: CalledSpeakers = {}, id: string) => called[voiceKey(id)];
+const voiceOwner = (called: CalledSpeakers = {}, id: string) => called[voiceKey(id)];
 /** What a sign or a subtitle quotes. */
 const UNSAID = "";
 /** How somebody is called of whom only sentences tell. */
@@ -61,12 +61,15 @@ export const withVoiceOf = (called: CalledSpeakers = {}, id: string, key: string
   [voiceKey(id)]: key,
 });
 
+/** What divides the words of a sentence, where it stands around them. */
+const EDGES = /^[\s,，、:：;；.-]+|[\s,，、:：;；.。]+$/g;
+
 /** 新娘，甜美的女声 of "@图1 里的新娘，甜美的女声"; 中间的小林 stays whole. */
 const withoutPictures = (told: string) =>
   told
     .replace(/\s*(?:来自|from)?\s*@<ref:[^>]+>\s*(?:里面?|中(?!间)|上(?!面))?的?\s*/gi, " ")
     .replace(/\s*([,，])[\s,，]*/g, "$1")
-    .replace(/^[\s,，、:：;；.-]+|[\s,，、:：;；.。]+$/g, "");
+    .replace(EDGES, "");
 const nameIn = (told: string) => told.split(/[，,（(；;。：:]/)[0].trim();
 
 type Talk = Pick<FilmTalk, "voices" | "srcOf" | "titleOf">;
@@ -94,8 +97,7 @@ const QUOTE = /[“"「][^”"」\n]*[”"」]|<d>.*?<\/d>/i;
 const SENTENCE_END = new RegExp(`${QUOTE.source}|[。！？!?\\n]|\\.\\s`);
 const CLAUSE_END = new RegExp(`${SENTENCE_END.source}|[，,；;]|(?<=\\p{Script=Han})\\s(?!<)`, "u");
 
-const trimmed = (text: string) =>
-  text.replace(SHOT_HEAD, "").replace(/^[\s,，、:：;；.-]+|[\s,，、:：;；.。]+$/g, "");
+const trimmed = (text: string) => text.replace(SHOT_HEAD, "").replace(EDGES, "");
 
 /** Those of the people whom a text names, by name or number. */
 function namedIn(people: Defined[], text: string): Defined[] {
