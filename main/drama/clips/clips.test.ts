@@ -101,6 +101,32 @@ test("each clip gets its own shots and keyframes, and the product only where it 
   expect(specs[1].shots.map(({ relStartSec }) => relStartSec)).toEqual([0, 4, 8, 11.5]);
 });
 
+const CAST = {
+  ...PICTURES,
+  uncle: ["角色_3_沈国强", ""],
+  chen: ["角色_4_陈志远", ""],
+  keeper: ["角色_5_宿管赵阿姨", ""],
+  aunt: ["角色_6_李阿姨", ""],
+} satisfies typeof PICTURES;
+test.each([
+  ["陈志远【怒】「把钱还我」2s（4字）", "", ["chen"]],
+  ["丈夫陈志远：把钱还我", "", ["chen"]],
+  ["林晚【怒】「还钱」电话里（陈志远）：「没有」", "", ["chen"]],
+  ["陈志远对林晚说：「把钱还我」", "", ["chen"]],
+  ["宿管【冷】「关门了」", "", ["keeper"]],
+  ["楼下李阿姨【急】「关门了」", "", ["aunt"]],
+  ["王阿姨【急】「关门了」", "", []],
+  ["林晚【怒】「你去问陈志远要钱」3s（8字）", "", []],
+  ["林晚：你去问陈志远要钱", "林晚说「找陈志远去」，一位阿姨走过", []],
+  ["「把钱还我」", "陈志远拍桌", ["chen"]],
+])("beside the first three a clip has whoever else speaks or is seen: %s %s", (cell, action, others) => {
+  const { guard: its } = guardAt(6, {}, CAST);
+  const specs = specsOf(tableWith([1, 3, cell], [1, 2, action]), its);
+  const people = specs.map(({ slots }) => slots.filter(({ category }) => category === "base_character"));
+  const first = ["lead", "rival", "uncle"];
+  expect(people.map((slots) => slots.map(({ node_id }) => node_id))).toEqual([[...first, ...others], first]);
+});
+
 test.each([
   ["28 岁女性，穿开衫", "lead figure"],
   ["二十八岁，女，有个当兵的男友", "lead figure"],
@@ -242,6 +268,15 @@ test.each<[string, string, string, string, string]>([
   const shot = normalizeCompiledH3Prompt(prompt, spec).split("[Shot 1]")[1].split("[Shot 2]")[0];
   expect(shot).toContain(kept);
   expect(shot).not.toContain(gone);
+});
+
+test("老板 says their own line also where 老板娘 is in the clip", () => {
+  const its = guardAt(6, {}, { ...PICTURES, boss: ["角色_3_老板", ""], wife: ["角色_4_老板娘", ""] }).guard;
+  const [spec] = specsOf(tableWith([1, 3, `老板：「${ASKS}」老板娘：「${ANSWERS}」`]), its);
+  const { prompt } = worded(/"[^"]+"/, `"${ASKS}" <Subject 1> ${SPEAKS} "${ANSWERS}"`);
+  const shot = normalizeCompiledH3Prompt(prompt, spec).split("[Shot 1]")[1].split("[Shot 2]")[0];
+  expect(shot).toContain(`<Subject 3> ${SPEAKS} "${ASKS}"`);
+  expect(shot).toContain(`<Subject 4> ${SPEAKS} "${ANSWERS}"`);
 });
 
 test("who speaks is known by the picture, also where the model numbers the people itself", () => {

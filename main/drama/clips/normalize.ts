@@ -16,6 +16,7 @@ import {
   formatH3Timestamp,
   formatSlotEnglishDesc,
   isFemaleLead,
+  picturesOf,
   tailSecondsOf,
 } from "./specs";
 import { CADENCE, CLEAN_LENS_STATEMENT_EN, FIGURE, FIGURE_WORDS_EN } from "./words";
@@ -223,9 +224,6 @@ const TURN =
 const BEGINS_CLAUSE = String.raw`(?<=(?:^|[.;!?\]"”]|\d:\d\d\.\d+,?|Referencing <Subject\s*\d+>,?)\s?)`;
 const SAYS = new RegExp(`${BEGINS_CLAUSE}${SPEAKER}(?=${SPEAKS}["“]([^"”\n]+)["”])`, "gi");
 
-const picturesOf = (name = "", slots: ClipSpec["slots"]) =>
-  slots.filter(({ category, title }) => category === "base_character" && name && title.includes(name));
-
 /** A line is the storyboard's speaker's, whomever the model has taken for them. */
 function withOwnSpeakers(block: string, { shots, slots, dialogue_lines }: ClipSpec): string {
   const turns = shots.flatMap(({ dialogueCell }) => [...dialogueCell.matchAll(TURN)]);
@@ -272,7 +270,7 @@ function speakerOf(line: string, { dialogueCell }: ClipShot, { slots }: ClipSpec
     )
     .split(/[^\p{L}]+/u)
     .findLast(Boolean);
-  const called = picturesOf(name, slots);
+  const called = picturesOf(name ?? "", slots);
   return called.length === 1 ? called[0].subjectTag : undefined;
 }
 

@@ -1,4 +1,5 @@
 import type { DramaGenre } from "../../../common/drama-genres";
+import { findNames, withoutQuoted } from "../../../common/names-in-text";
 import { linesOfCell, quotedLines } from "../../../common/planning/storyboard-lines";
 import { extractRowClipNumber } from "../../../common/planning/storyboard-rows";
 import { parseRowTimeBounds } from "../../../common/planning/storyboard-times";
@@ -8,9 +9,10 @@ import {
   type DramaImageRecord,
   extractClipNumFromTitle,
   extractKeyframeNumFromTitle,
+  extractRoleNameFromCharTitle,
   ofCategory,
 } from "../pictures";
-import { mayBeNote } from "../storyboard/lines";
+import { besideLines, mayBeNote } from "../storyboard/lines";
 import { CLIP_SECONDS } from "../storyboard/structure";
 import { countCjkChars, distinct, roundTo, shortened } from "../text";
 import { showsProduct } from "../words";
@@ -103,7 +105,7 @@ function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: Cli
   return {
     characters: sortedBy(ofCategory(images, "base_character"), ({ title }) =>
       LEAD_TITLE.test(title) ? 0 : 1,
-    ).slice(0, 3),
+    ),
     scenes: sortedBy(ofCategory(images, "base_scene"), ({ title }) =>
       ["2A", "1", "2B", ""].findIndex((mark) => title.includes(mark)),
     ).slice(0, 2),
@@ -113,6 +115,30 @@ function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: Cli
       ({ title }) => extractKeyframeNumFromTitle(title) || Number.MAX_SAFE_INTEGER,
     ),
   };
+}
+
+/** Whom a name means: by all of it, by a part of the picture's title (宿管 is 宿管赵阿姨), or by its end. */
+export function picturesOf<Picture extends DramaImageRecord>(name: string, images: readonly Picture[]) {
+  const people = images.filter(({ category }) => category === "base_character");
+  const roleOf = ({ title }: Picture) => extractRoleNameFromCharTitle(title);
+  const ways: ((picture: Picture) => unknown)[] = [
+    (picture) => roleOf(picture) === name,
+    ({ title }) => title.includes(name),
+    (picture) => roleOf(picture) && name.endsWith(roleOf(picture)),
+  ];
+  return ways.map((isMeant) => people.filter(isMeant)).find((found) => name && found.length > 0) ?? [];
+}
+
+/** The first three, and whoever else speaks or is seen: who is only spoken of is not there. */
+function peopleOf(characters: DramaImageRecord[], shots: ClipShot[]) {
+  const names = characters.map(({ title }) => extractRoleNameFromCharTitle(title));
+  const called = shots.flatMap(({ dialogueCell, action }) => {
+    const speakers = besideLines(dialogueCell);
+    const seen = findNames([...speakers, withoutQuoted(action)].join("\n"), names);
+    return [...speakers, ...seen.map(({ name }) => name)];
+  });
+  const there = called.flatMap((name) => picturesOf(name, characters));
+  return characters.filter((picture, index) => index < 3 || there.includes(picture));
 }
 
 /** Keyframes that name no clip are shared out in their order. */
@@ -177,7 +203,7 @@ export function extractClipSpecs(source: ClipSource) {
 
     const hasProduct = shots.some(({ beat }) => showsProduct(beat));
     const last = hasProduct ? product : [];
-    const before = [...characters, ...scenes, ...keyframesOf(keyframes, clips, index)].slice(
+    const before = [...peopleOf(characters, shots), ...scenes, ...keyframesOf(keyframes, clips, index)].slice(
       0,
       MAX_XIJU_REF_IMAGES - last.length,
     );

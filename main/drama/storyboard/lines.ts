@@ -52,7 +52,7 @@ export const mayBeNote = (cell: unknown) =>
   !extractSpeakerPrefix(asText(cell).replace(/[（(][^）)]*[）)]/g, ""));
 
 /** What stands beside the lines of a cell, but for their figures: who says them, and how. */
-const besideLines = (cell: string): string[] =>
+export const besideLines = (cell: string): string[] =>
   linesOfCell(cell)
     .reduce((text, line) => text.replace(line, " "), cell)
     .replace(SILENCE_NOTE, " ")
