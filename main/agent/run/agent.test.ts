@@ -458,12 +458,16 @@ test("a picture whose answer broke off is not bought again on the first approval
   expect(summary.credits).toBe(1);
 });
 
-test("the price of a film is known before one is ordered", async () => {
-  const creditsForVideo = async ({ modelId, seconds }: any) => (modelId === "video-film" ? seconds * 2 : 1);
+test.each([
+  [50, "10 秒的视频约 20 点，1080P 的约 50 点。"],
+  [20, "10 秒的视频约 20 点。"],
+])("the price of a film is known before one is ordered, also for a big screen: %s", async (sharp, told) => {
+  const creditsForVideo = async ({ modelId, seconds, resolution }: any) =>
+    modelId !== "video-film" ? 1 : resolution === "1080P" ? sharp : seconds * 2;
   const generation = { creditsForVideo } as unknown as GenerationTools;
   const { run, requests } = startAgent({ services: { generation } });
   await run([{ reply: "约 20 点。" }], { message: "做一条10秒的视频多少钱", videoModelId: "video-film" });
-  expect(requests[0].system).toContain("10 秒的视频约 20 点");
+  expect(requests[0].system).toContain(told);
 });
 
 test("the film that is there is made again only after a yes of its own", async () => {

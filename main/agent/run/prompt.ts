@@ -66,8 +66,11 @@ const USUAL_SECONDS = 10;
 async function filmModel(context: AgentContext): Promise<string> {
   const { videoModelId: id } = context;
   const model = KELVO_CATALOG.video.find((one) => one.id === id);
-  const price = await standardPrice({ name: "generate_video" }, { seconds: USUAL_SECONDS }, context);
-  const cost = price === null ? "" : `做一条 ${USUAL_SECONDS} 秒的视频约 ${price} 点。`;
+  const priceOf = (settings: object) =>
+    standardPrice({ name: "generate_video" }, { seconds: USUAL_SECONDS, ...settings }, context);
+  const [price, sharp] = await Promise.all([priceOf({}), priceOf({ resolution: "1080P" })]);
+  const dearer = sharp === null || sharp === price ? "" : `，1080P 的约 ${sharp} 点`;
+  const cost = price === null ? "" : `做一条 ${USUAL_SECONDS} 秒的视频约 ${price} 点${dearer}。`;
   return model
     ? `用户选的视频模型是「${model.displayName}」（${id}）。${cost}已有的视频节点仍用它自己的模型；用户说换了模型、要重新生成时，submit_video_node 的 model 写 ${id}。`
     : cost;
