@@ -297,6 +297,16 @@ test.each([
   },
 );
 
+test("an agent learns how whoever is to speak for themselves is heard beside a film's narration", async () => {
+  const { canvas, group, run, call, join } = await agentsFilm();
+  await run();
+  const [{ note }] = call("canvas_list_nodes", { type: "group" }).data.nodes;
+  expect(note).toMatch(/自己开口说.*audio_node_id（这张卡）和 keep_clip_audio: true/);
+  const { id } = longfilmNarrationNode(canvas, group)!;
+  const args = { audio_node_id: id, keep_clip_audio: true };
+  expect(join({ group_id: group.id, ...args }).data).toMatchObject({ reading: id, notes: [] });
+});
+
 test("an agent that joins a film hears which of its words were changed since they were read, and which model reads them", async () => {
   const { canvas, group, run, join } = await agentsFilm();
   await run();
