@@ -1,25 +1,59 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, mkdtempSync, symlinkSync } from "node:fs";
+import fs, { mkdirSync, mkdtempSync, symlinkSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { takeInstanceLock } from "./instance";
+
+/** A folder with the socket of a killed program. */
+async function leftBehind() {
+  const dataDir = mkdtempSync(join(tmpdir(), "kelvo-"));
+  const script = `require("net").createServer().listen(process.argv[1], () => console.log("up"))`;
+  const killed = spawn(process.execPath, ["-e", script, join(dataDir, "instance.sock")]);
+  await new Promise((resolve) => killed.stdout.once("data", resolve));
+  killed.kill("SIGKILL");
+  await new Promise((resolve) => killed.once("exit", resolve));
+  return dataDir;
+}
+
+/** From now on the disk answers these calls so. */
+function refuse(code: string, ...names: ("mkdirSync" | "writeFileSync")[]) {
+  for (const name of names) {
+    vi.spyOn(fs, name).mockImplementation(() => {
+      throw Object.assign(new Error(code), { code });
+    });
+  }
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+}
 
 test.skipIf(process.platform === "win32")(
   "after a kill exactly one of several starts that come together wins",
   async () => {
-    const dataDir = mkdtempSync(join(tmpdir(), "kelvo-"));
-    const script = `require("net").createServer().listen(process.argv[1], () => console.log("up"))`;
-    const killed = spawn(process.execPath, ["-e", script, join(dataDir, "instance.sock")]);
-    await new Promise((resolve) => killed.stdout.once("data", resolve));
-    killed.kill("SIGKILL");
-    await new Promise((resolve) => killed.once("exit", resolve));
-
+    const dataDir = await leftBehind();
     let called = 0;
     const starts = Array.from({ length: 6 }, () => takeInstanceLock(dataDir, () => (called += 1) > 0));
     const won = (await Promise.all(starts)).filter(Boolean);
     expect(won).toHaveLength(1);
     expect(called).toBeGreaterThanOrEqual(5);
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "after a kill the program starts on a full disk, and a folder that may not be written is told at once",
+  async () => {
+    const dataDir = await leftBehind();
+    // A folder takes a block of its own, an empty file none.
+    refuse("ENOSPC", "mkdirSync");
+    expect(await takeInstanceLock(dataDir, () => true)).toBe(true);
+
+    const locked = await leftBehind();
+    refuse("EROFS", "mkdirSync", "writeFileSync");
+    await expect(takeInstanceLock(locked, () => true)).rejects.toMatchObject({ code: "EROFS" });
   },
 );
 

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, realpathSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -55,15 +55,19 @@ export async function takeInstanceLock(dataDir: string, onSecond: () => boolean)
     });
 
   // A killed program leaves its socket behind. Only one start at a time may clear it away, or two that come
-  // together would each remove the other's.
+  // together would each remove the other's. Their lock is an empty file: that fits on a full disk.
   const clearing = `${path}.clearing`;
+  const unlock = () => rmSync(clearing, { recursive: true, force: true });
   const begin = () => {
+    // A pipe ends with its program, and no file can stand beside it.
+    if (process.platform === "win32") return false;
     try {
-      mkdirSync(clearing);
+      writeFileSync(clearing, "", { flag: "wx" });
       return true;
-    } catch {
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
       const since = statSync(clearing, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
-      if (Date.now() - since > STALE) rmdirSync(clearing);
+      if (Date.now() - since > STALE) unlock();
       return false;
     }
   };
@@ -80,7 +84,7 @@ export async function takeInstanceLock(dataDir: string, onSecond: () => boolean)
       rmSync(path, { force: true });
       if (await take()) return true;
     } finally {
-      rmdirSync(clearing);
+      unlock();
     }
   }
   return false;
