@@ -13,7 +13,7 @@ import { HEADER_RISE, stripHeaders } from "../core/strip-headers";
 import type { CanvasNode } from "../core/types";
 import type { TidyKind } from "../groups/groups";
 import { missing } from "./reading";
-import { takeOff } from "./references";
+import { takeOff, unsentOn } from "./references";
 
 const LAYOUTS: TidyKind[] = ["grid", "horizontal", "vertical"];
 /** Loose nodes are laid out on cells of at least this size. */
@@ -48,7 +48,7 @@ export function installGraphTool(canvas: Canvas) {
       if (!from || !to) return refuse(`连线失败：${missing(canvas, from ? to_id : from_id).error}`);
       if (from === to) return refuse("不能把节点连向自己");
       canvas.connectNodes(from.id, to.id);
-      return { ok: true, data: { from_id: from.id, to_id: to.id } };
+      return { ok: true, data: { from_id: from.id, to_id: to.id, ...unsentOn(canvas, to) } };
     },
 
     disconnect({ from_id, to_id }) {

@@ -35,6 +35,7 @@ import {
   namePictures,
   replaceSources,
   sourceCalled,
+  unsentOn,
   whyIncomplete,
 } from "./references";
 import { addSegment, segmentGroupOf } from "./segment-group";
@@ -301,7 +302,14 @@ export function installNodeTools(canvas: Canvas) {
     return {
       ok: true,
       node_id: node.id,
-      data: { node_id: node.id, references: linked.length, segment_group, ...withState(canvas, node, args) },
+      data: {
+        node_id: node.id,
+        references: linked.length,
+        // What is there already was made from all of it.
+        ...(linked.length > 0 && !node.src && unsentOn(canvas, node)),
+        segment_group,
+        ...withState(canvas, node, args),
+      },
     };
   }
 
@@ -384,6 +392,7 @@ export function installNodeTools(canvas: Canvas) {
     if (args.storyboard) bringVoices(canvas, node);
     if (film && (voices.length > 0 || (prompt && film.shot.longform.voices?.length)))
       keepFilmVoices(canvas, film.group, film.shot, voices);
+    return linked;
   }
 
   function update(args: NodeChange): ToolResult {
@@ -405,7 +414,7 @@ export function installNodeTools(canvas: Canvas) {
     const [isUsers, before, rowsBefore] = [isReworded(node), node.prompt ?? "", listOf(node.rows).length];
     canvas.pushHistory();
     writeBody(node, args, body);
-    rewire(node, args, before, seen);
+    const linked = rewire(node, args, before, seen);
     if (!isUsers && (prompt !== undefined || node.agentPrompt)) noteWords(node);
     if (prompt && writer) noteWritten(canvas, node, writer);
     return {
@@ -414,6 +423,7 @@ export function installNodeTools(canvas: Canvas) {
       data: {
         node_id: node.id,
         references: feedingOf(canvas, node).length,
+        ...(linked.length > 0 && unsentOn(canvas, node)),
         ...(body.table && { rows_before: rowsBefore, rows: body.table.rows.length }),
         // Whoever only gives it another name has not read it again.
         ...(!isOutdated && withState(canvas, node, args)),

@@ -280,6 +280,29 @@ test("an agent hears that a film has kept its pictures, and that what is written
   expect(statuses).toEqual(["ready", "ready", "empty"]);
 });
 
+test("an agent that connects a fourth voice hears that it is not sent, and why; of another title nothing", () => {
+  const voices = ["甲", "乙", "丙", "丁"].map(
+    (title) => canvas.addNode("audio", { title, src: `${title}.mp3`, status: "ready" })!,
+  );
+  const [first, last] = [ids(...voices.slice(0, 3)), voices[3].id];
+  const film = () => write({ kind: "video", prompt: "四个人说话", reference_node_ids: first }).id;
+  const [id, to_id] = [film(), film()];
+  const answers = [
+    run("canvas_update_node", { id, append_reference_node_ids: [last] }),
+    run("canvas_graph_op", { action: "connect", from_id: last, to_id }),
+    run("canvas_write_node", { kind: "video", prompt: "四个人", reference_node_ids: [...first, last] }),
+  ];
+  for (const { data } of answers)
+    expect(data.not_sent).toEqual([{ id: last, title: "丁", reason: expect.stringContaining("最多 3 段") }]);
+  const pictures = [image("脸", { status: "ready", src: "脸" }), image("还没画的脸")];
+  expect(
+    [
+      run("canvas_update_node", { id, title: "四人" }),
+      run("canvas_update_node", { id: film(), append_reference_node_ids: ids(...pictures) }),
+    ].flatMap(({ data }) => data.not_sent ?? []),
+  ).toEqual([]);
+});
+
 test("a picture that an agent has numbered stays the one that is meant, whatever comes beside it", () => {
   const [her, door, rain] = ["她", "门", "雨"].map((title) => image(title, { status: "ready", src: title }));
   const film = write({ kind: "video", prompt: "@图1 走到 @图2", reference_node_ids: ids(her, door) });

@@ -28,6 +28,7 @@ import { copyId } from "../planners/long/frames";
 import { isLongShot, isUsersPrompt, type LongNode } from "../planners/long/group";
 import { followPhotos } from "../planners/long/run/first-frame";
 import { nameOf, ownText } from "../planners/long/run/recast";
+import { isShotReady } from "../planners/shot-runs";
 
 const MAX_REFERENCES = 12;
 const ORDERS = ["videoRefOrder", "videoAudioOrder", "videoVideoOrder"] as const;
@@ -83,6 +84,12 @@ export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
   });
   const sources = new Map([...wired, ...lying].map((one) => [one.id, sourceOf(one, held)]));
   return inSlots(node, [...sources.values()]);
+}
+
+/** For whoever has just connected something: what is there and all the same not sent, with the reason that the card shows. */
+export function unsentOn(canvas: Canvas, node: CanvasNode) {
+  const unsent = canvas.unusedUpstream(node).filter(({ id }) => isShotReady(canvas.nodeById(id)!));
+  return unsent.length > 0 && { not_sent: unsent.map(({ id, title, reason }) => ({ id, title, reason })) };
 }
 
 /** The pictures that a prompt counts, by what it calls them. `written`: what its reader has seen. */
