@@ -52,10 +52,9 @@ function filled(pieces: Piece[], room: number): string[] {
   return lines.map(({ text }) => text.trim());
 }
 
-/** What is wider than the picture goes on in the next line, in lines of about the same length. */
-export function captionLines({ text, fontSize }: Pick<ClipLook, "text" | "fontSize">, { w, h }: Ratio) {
-  const room = (ROOM * w) / captionSize(fontSize, h);
-  return text.split(/\r\n?|\n/).flatMap((line) => {
+/** What is wider than the room, in font sizes, goes on in the next line, in lines of about the same length. */
+export const linesWithin = (text: string, room: number) =>
+  text.split(/\r\n?|\n/).flatMap((line) => {
     const pieces = piecesOf(line, room);
     const count = filled(pieces, room).length;
     if (count < 2) return line;
@@ -63,7 +62,9 @@ export function captionLines({ text, fontSize }: Pick<ClipLook, "text" | "fontSi
     while (width < room && filled(pieces, width).length > count) width += 0.5;
     return filled(pieces, Math.min(width, room));
   });
-}
+
+export const captionLines = ({ text, fontSize }: Pick<ClipLook, "text" | "fontSize">, { w, h }: Ratio) =>
+  linesWithin(text, (ROOM * w) / captionSize(fontSize, h));
 
 /** Has letters, and no sign that is only used beside Chinese ones. */
 const FOREIGN = /^(?=.*\p{L})[^\u2e80-\ua4cf\uf900-\ufaff\uff00-\uffef\u{20000}-\u{3ffff}]*$/u;

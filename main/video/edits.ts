@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { cropSizes, type FilmCrop } from "../../common/film-crop";
+import { linesWithin } from "../../common/quickcut/caption-lines";
 import { trimmedText } from "../../common/values";
 import { removeWork, temporaryFolder } from "../base/work-files";
 import { from, type Work } from "../media/ffmpeg";
@@ -85,8 +86,9 @@ export function createEdits({ ffmpeg, openFilm, saveTimed }: Bench) {
       const size = Math.round(numberWithin(request.size, 8, 160, 28));
       const opacity = numberWithin(request.opacity, 0.05, 1, 0.85);
       const place = PLACES[request.position ?? ""] ?? PLACES["bottom-right"];
-      const words = { text, size, align: "left", opacity, border: MARGIN, shadow: 0.55 } as const;
-      await writeFile(join(folder, "wm.png"), await textPicture(words));
+      const lines = linesWithin(text, (source.width - 2 * MARGIN) / size);
+      const look = { size, align: "left", opacity, border: MARGIN, shadow: 0.55 } as const;
+      await writeFile(join(folder, "wm.png"), await textPicture({ text: lines.join("\n"), ...look }));
       const mark = `movie=wm.png,scale=out_color_matrix=${standardOf(source.height)}:out_range=tv,format=yuva420p`;
       return await redraw(source, "watermark", `null[film];${mark}[mark];[film][mark]overlay=${place}`, {
         ...work,

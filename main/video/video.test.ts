@@ -592,6 +592,22 @@ describe("an edited film", () => {
     expect((await mark("✈")).equals(await mark("⚓"))).toBe(false);
   });
 
+  it.each([
+    ["记得带上你的好心情", "bottom-right", 28],
+    ["2026 年会倒计时三天，全体同事不见不散，记得带上家人一起来", "bottom-right", 28],
+    ["Only three days left until our party, bring your family", "center", 40],
+  ])("shows all of its words within its edges: %s", async (text, position, size) => {
+    const { filePath } = await tools.watermark({ url: at("lime.mov"), text, position, size });
+    const picture = join(root, "edges.png");
+    await run("-y", "-i", filePath, "-frames:v", "1", picture);
+    const brightest = async (left: number, width: number) => {
+      const part = await sharp(picture).extract({ left, top: 0, width, height: 360 }).toBuffer();
+      return (await sharp(part).stats()).channels[0].max;
+    };
+    expect(await brightest(16, 608)).toBeGreaterThan(200);
+    for (const left of [0, 624]) expect(await brightest(left, 16)).toBeLessThan(100);
+  });
+
   it("is cut as it is seen, not as it is stored", async () => {
     turnFilm(join(mediaDir, "red.mp4"), join(mediaDir, "turned.mp4"));
     const url = at("turned.mp4");
