@@ -84,7 +84,9 @@ export function installRunEnding(shell: Shell): void {
     // Cleared or deleted meanwhile: there is no conversation that it belongs to.
     if (!project) return;
     const entry = replyOf(runId, outcome);
-    const skillId = shell.runRecord(project)?.skillId;
+    // A message that changes a film need not name its skill. What ended while nobody was there waits for its user.
+    const record = shell.runRecord(project);
+    const skillId = record && (entry.skillId || record.skillId);
     if (skillId) entry.stageSkillId = skillId;
     if (skillId && shell.isCanvasDramaSkill(skillId)) entry.canvasSkillId = skillId;
     shell.closeLiveRun(runId);

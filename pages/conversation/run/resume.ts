@@ -41,12 +41,10 @@ export function installResume(shell: Shell): void {
     const modelId = givenModel.trim();
     const model = shell.v3Models.find(({ id, upstreamId }) => modelId && [id, upstreamId].includes(modelId));
     if (modelId && !model) shell.showToast(`模型列表里没有 ${modelId}，已沿用当前模型`, "alert");
-    const skillId = entry.canvasSkillId || entry.stageSkillId;
     const sent = await shell.sendChatMessage("", {
       projectName: project,
       resumeRunId: runId,
       resumeStep: Number(entry.resumeStep) || 0,
-      ...(skillId && { skillId }),
       ...(stagePause && entry.stageLabel && { stageLabel: entry.stageLabel }),
       ...(model && { resumeModel: model, modelId: model.upstreamId || model.id }),
     });

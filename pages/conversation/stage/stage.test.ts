@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { key, press, type } from "../../../tests/support/page";
 import { anna, signedIn } from "../../shell/account/account.fixture";
-import { openPane, openQuestion, option, settled, toast } from "../pane.fixture";
+import { openPane, openQuestion, option, settled, summary, toast } from "../pane.fixture";
 
 const DRAMA = "duanju-poxi";
 const area = () => document.querySelector<HTMLElement>("#chatSuggestion")!;
@@ -48,6 +48,28 @@ test("a finished stage goes on by itself once, and tells where", async () => {
   expect(toast()).toBe("「甲」30 秒无人操作，已自动继续下一阶段");
   expect(runs.map(({ request }) => request.resumeRunId)).toEqual([undefined, "run-1"]);
   expect(syncDramaCard).toHaveBeenLastCalledWith("甲", expect.objectContaining({ height: 130 }), false);
+});
+
+test("after a change that was typed without the drama's skill, it still goes on by itself, and from its card", async () => {
+  const { runs, replica, syncDramaCard } = await pause();
+  void replica.sendChatMessage!("第二镜改成雨夜", { skillId: "" });
+  await waited(10);
+  const ended = runs[1].end({ ...PAUSED, checkpointId: "run-2", skillId: DRAMA });
+  await waited(10);
+  await ended;
+  expect(syncDramaCard).toHaveBeenLastCalledWith("甲", expect.objectContaining({ runId: "run-2" }), true);
+  expect(badge()).toBe("30s 后自动继续");
+  await waited(31_000);
+  expect(runs[2]?.request.resumeRunId).toBe("run-2");
+});
+
+test("a stage that has ended while no page was there waits for its user", async () => {
+  const missedRuns = async () => [summary({ ...PAUSED, runId: "run-1", skillId: DRAMA })];
+  const { replica, runs } = await openPane({ mirabo: { missedRuns } });
+  vi.useFakeTimers();
+  replica.restoreChatSession!("甲", []);
+  await waited(40_000);
+  expect([area().hidden, badge(), runs.length]).toEqual([false, undefined, 0]);
 });
 
 test("who is at work has more time, and who types decides alone", async () => {
