@@ -50,7 +50,10 @@ const WORK = `# 工作方式
 
 /** The answer of `generate_video` says that its card waits for its user, and sends whoever has ordered the film here. */
 const ATTENDED = `# 生成视频
-用户已经说了要生成或要成片的，视频节点建好后就用 submit_video_node 提交，程序会先请他确认价格，不要再请他去点生成。没有这样说，或者技能写明由他点的，建好先等他；他再要你生成，就提交。`;
+用户已经说了要生成或要成片的，视频节点建好后就用 submit_video_node 提交，程序会先请他确认价格，不要再请他去点生成。没有这样说，或者技能写明由他点的，建好先等他；他再要你生成，就提交。
+
+# 用户的视频
+超过 50 MB 的视频在对话里发不出来，画布放得下：请他点画布上的「＋」，再选「上传文件」，不要请他再发一次。`;
 
 const UNATTENDED = `# 无人值守
 现在没有人在屏幕前。不要提问，信息不足时自己做合理的选择，并在最后的回复里说明。

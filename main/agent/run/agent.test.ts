@@ -470,6 +470,15 @@ test.each([
   expect(requests[0].system).toContain(told);
 });
 
+test.each([false, true])(
+  "a film that is too large to be sent has a place, at the window: nobody there %s",
+  async (unattended) => {
+    const { run, requests } = startAgent();
+    await run([{ reply: "好。" }], { message: "我的视频发不上来", unattended });
+    expect(requests[0].system.includes("「上传文件」")).toBe(!unattended);
+  },
+);
+
 test("the film that is there is made again only after a yes of its own", async () => {
   const node = { id: "n1", type: "video", videoInput: { prompt: "走" }, src: "" };
   const film = { ok: true, data: node, error: "" };
