@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { type FilmTalk, speakersOf, whoSpeaksIn, withVoiceOf } from "./film-speakers";
+import { type FilmTalk, speakersOf, withVoiceOf } from "./film-speakers";
+import { whoSpeaksIn } from "./speaker-question";
 
 const TITLES: Record<string, string> = { a: "图1_角色_1_婆婆", b: "图2_角色_2_小姑", c: "IMG_2.jpg" };
 const filmOf = (prompts: string[], more: Partial<FilmTalk> = {}): FilmTalk => ({
@@ -13,7 +14,7 @@ const clipOf = (...people: string[]) =>
     .map((_, at) => `[Shot ${at + 1}] 中景，<Subject ${at + 1}> speaks in Chinese: "第${at + 1}句话"`)
     .join("\n")}`;
 const peopleIn = (talk: FilmTalk) =>
-  [...speakersOf(talk).clips.values()].map((clip) => clip.map(({ person }) => person).join());
+  [...speakersOf(talk).clips.values()].map((clip) => clip.map(({ name }) => name).join());
 
 test.each([
   [
@@ -63,7 +64,7 @@ test("somebody who only speaks in a sentence that a reader has to understand is 
   const question = whoSpeaksIn(talk)!;
   expect(question.message).toContain("3. 第 1 段的阿泽\n");
   const { clips } = speakersOf({ ...talk, called: question.read('{"same":{"2":3}}') });
-  expect(clips.get("0")).toMatchObject([{ person: "店长" }, { person: "阿泽", subject: "2" }]);
+  expect(clips.get("0")).toMatchObject([{ name: "店长" }, { name: "阿泽", subject: "2" }]);
 });
 
 test("the same word on another picture is another name, and a long line is one, too", () => {
@@ -117,7 +118,11 @@ test("whoever was drawn anew on their card is who they were, unless a reader kno
   const now = (answers = {}) =>
     speakersOf(filmOf([clips[1]], { called: { ...called, ...answers }, srcOf: () => "new" }));
   const [was] = Object.keys(called);
-  const [[{ key }]] = now().told;
+  const [
+    {
+      speaking: [{ key }],
+    },
+  ] = now().told;
   expect([now(), now({ [key]: key })].map(({ rootOf }) => rootOf(key) === rootOf(was))).toEqual([
     true,
     false,

@@ -25,7 +25,7 @@ import { runConfirmed } from "./run";
 import { oldFilmsNote, storyboardQuestion } from "./storyboard";
 import { lendersOf } from "./voice-cuts";
 import { samplesOf, samplesToBuy } from "./voice-samples";
-import { voicedPeople } from "./voice-wiring";
+import { voicedPeople } from "./whose-voice";
 
 /* What a run will make, told before anything is paid. */
 

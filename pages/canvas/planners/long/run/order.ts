@@ -38,8 +38,9 @@ import { chainsOf, RUNNING, rewordedIn, runChain } from "./run";
 import { talkIn } from "./speakers";
 import { clipsHeard, clipsToHear, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank, samplesOf, samplesToBuy } from "./voice-samples";
-import { getsVoices, voicedPeople, voicesComing, wireFilmVoices } from "./voice-wiring";
+import { getsVoices, voicesComing, wireFilmVoices } from "./voice-wiring";
 import { whoSpeaks } from "./who-speaks";
+import { voicedPeople } from "./whose-voice";
 
 /* A shot or a first frame that is ordered alone gets what a run would give it. */
 

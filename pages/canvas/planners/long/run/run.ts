@@ -15,7 +15,8 @@ import { makeNode, whileRunning } from "./making";
 import { ensureHardCutKeyframesReady, ensureStoryBibleReady, picturesToBuy } from "./pictures";
 import { isMadeOrComing, lendersOf, tryLockGroupVoicesFromSeedShot } from "./voice-cuts";
 import { ensureLongfilmVoiceBank } from "./voice-samples";
-import { hasVoices, renewOrder, voicedPeople, waitingSpeakers } from "./voice-wiring";
+import { hasVoices, renewOrder, waitingSpeakers } from "./voice-wiring";
+import { voicedPeople } from "./whose-voice";
 
 /* From the user's confirmation to the stitched film. It holds the group all the while, and knows its shots by their ids. */
 

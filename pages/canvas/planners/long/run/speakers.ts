@@ -1,7 +1,6 @@
 import { type FilmTalk, speakersOf, tellersIn } from "../../../../../common/planning/long/film-speakers";
 import { listedPeople } from "../../../../../common/planning/long/people";
 import {
-  extractRoleTitleFromNode,
   extractVoiceLockRolesFromPrompt,
   isNumberedRole,
   MOST_VOICES,
@@ -13,7 +12,7 @@ import { isNarrator, NARRATOR } from "../../../../../common/prompts/turns";
 import { cutTo } from "../../../../../common/values";
 import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
-import { isCompiledFromPlan, isLongGroup, type LongNode, longformShots, namesOf, turnsIn } from "../group";
+import { isCompiledFromPlan, type LongNode, longformShots, namesOf, turnsIn } from "../group";
 
 /* Who speaks in a film, and in each of its shots. */
 
@@ -21,7 +20,7 @@ import { isCompiledFromPlan, isLongGroup, type LongNode, longformShots, namesOf,
 export const LEAD = "主角";
 
 /** Such a film calls its people as its list does, and not after their pictures. */
-const listsSpeakers = ({ state }: Canvas, groupId: string) =>
+export const listsSpeakers = ({ state }: Canvas, groupId: string) =>
   state.nodes.some(({ parentId, longform }) => parentId === groupId && longform?.said !== undefined);
 
 const labelOf = ({ title = "", longfilmVoiceAnchor }: CanvasNode) =>
@@ -103,15 +102,7 @@ export const isUnnamed = ({ name, key }: Speaker) =>
 /** Who speaks in a shot, with something that they say: for 外婆：趁热。 `[{ name: "外婆", lineHint: "趁热。" }]`. */
 export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceRole[] {
   const told = spokenIn(canvas, group)?.clips.get(shot.id);
-  if (told)
-    return told.map(({ person, key, told: rawAlias, subject, picture, lines: [line] }) => ({
-      name: person,
-      key,
-      rawAlias,
-      subject,
-      refNodeId: picture,
-      lineHint: cutTo(line, 60),
-    }));
+  if (told) return told;
   const cast = charactersOf(canvas, group, shot);
   const { said, dialogue = "", rawPrompt } = shot.longform;
   const isPlanned = isCompiledFromPlan(shot);
@@ -139,14 +130,4 @@ export function rolesOf(canvas: Canvas, group: LongNode, shot: LongNode): VoiceR
   return (cast.length > 0 ? cast : [LEAD])
     .slice(0, Math.min(speaking, MOST_VOICES))
     .map((name) => ({ name, lineHint: cutTo(saidBy(name), 60) }));
-}
-
-/** Whose a voice of the film is. Where its people are planned, it goes by their picture, which may have another title by now. */
-export function speakerOf(canvas: Canvas, { id, longfilmVoiceAnchor }: CanvasNode): string {
-  const { speaker = "", refNodeId, groupId = "" } = longfilmVoiceAnchor ?? {};
-  const group = canvas.nodeById(groupId);
-  if (!isLongGroup(group)) return speaker;
-  const film = spokenIn(canvas, group);
-  if (film) return film.voices.get(id) ?? speaker;
-  return (!listsSpeakers(canvas, groupId) && extractRoleTitleFromNode(canvas.nodeById(refNodeId))) || speaker;
 }

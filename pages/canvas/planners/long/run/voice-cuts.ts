@@ -1,5 +1,4 @@
 import type { VoiceClips } from "../../../../../common/channels/video-tools";
-import { withVoiceOf } from "../../../../../common/planning/long/film-speakers";
 import { ownerOf } from "../../../../../common/planning/long/people";
 import type { VoiceRole } from "../../../../../common/planning/long/voice-roles";
 import { soundOf } from "../../../../../common/prompts/structured-prompt";
@@ -23,14 +22,8 @@ import {
   shotHasDialogue,
 } from "../group";
 import { isUnnamed, LEAD, peopleOf, rolesOf, spokenIn } from "./speakers";
-import {
-  getsVoices,
-  hasVoices,
-  ownVoices,
-  voicedPeople,
-  waitingSpeakers,
-  wireFilmVoices,
-} from "./voice-wiring";
+import { getsVoices, hasVoices, waitingSpeakers, wireFilmVoices } from "./voice-wiring";
+import { noteOwner, ownVoices, voicedPeople } from "./whose-voice";
 
 /* From which clip a voice is cut, and whose it is. */
 
@@ -130,7 +123,7 @@ export function noteCutVoice(canvas: Canvas, voice: CanvasNode, clip: CanvasNode
     (told && (roles.find(isHeard) ?? (roles.length === 1 ? roles[0] : undefined))) ??
     {};
   voice.longfilmVoiceAnchor = { groupId: group.id, speaker, rawAlias, refNodeId };
-  if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
+  noteOwner(group, voice, key);
   clip.longform.listenedSrc = clip.src;
 }
 
@@ -153,7 +146,7 @@ function layCutVoices(
       prompt: text,
       longfilmVoiceAnchor: { groupId: group.id, speaker: label, rawAlias, refNodeId },
     });
-    if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
+    noteOwner(group, voice, key);
     if (canvas.nodeById(seed.id)) layEdge(canvas, seed, voice);
   }
 }

@@ -16,9 +16,10 @@ import {
   shotHasDialogue,
 } from "../group";
 import { finishNodes } from "./making";
-import { rolesOf, speakerOf } from "./speakers";
+import { rolesOf } from "./speakers";
 import { isMadeOrComing, lendersOf } from "./voice-cuts";
-import { ownVoices, voicedPeople, waitingSpeakers, wireFilmVoices } from "./voice-wiring";
+import { waitingSpeakers, wireFilmVoices } from "./voice-wiring";
+import { filmVoices, ownVoices, speakerOf, voicedPeople } from "./whose-voice";
 
 /* Samples of the voices that the story describes. */
 
@@ -43,12 +44,8 @@ export function samplesOf(canvas: Canvas, group: LongNode, heard = heardPeople(c
   const voices = longfilmVoiceAnchorNodes(canvas, group);
   const samplesFor = (speaker: string) =>
     voices.filter((voice) => voice.parentId === group.id && speakerOf(canvas, voice) === speaker);
-  const cut = voices.filter((voice) => voice.parentId !== group.id && voice.src);
-  const voiced = [
-    ...ownVoices(canvas, group).people,
-    ...cut.map((voice) => speakerOf(canvas, voice)),
-    ...heard,
-  ];
+  const cut = filmVoices(canvas, group).filter(({ isSample }) => !isSample);
+  const voiced = [...ownVoices(canvas, group).people, ...cut.map(({ name }) => name), ...heard];
   const lacking = describedVoices(group.longform.storyBible).filter(
     ({ speaker }) => !voiced.includes(speaker),
   );

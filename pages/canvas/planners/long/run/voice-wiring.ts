@@ -2,9 +2,8 @@ import { videoAudioLimit } from "../../../../../common/models/references";
 import { promptHardLimitOf } from "../../../../../common/models/submit-rules";
 import { segmentLengthIssue } from "../../../../../common/models/video-rules";
 import { findNames } from "../../../../../common/names-in-text";
-import { whoSpeaksIn, withVoiceOf } from "../../../../../common/planning/long/film-speakers";
-import { ownerOf } from "../../../../../common/planning/long/people";
 import { audioSourceOf } from "../../../../../common/planning/long/records";
+import { whoSpeaksIn } from "../../../../../common/planning/long/speaker-question";
 import {
   bindLockedVoicesToPrompt,
   isNumberedRole,
@@ -35,60 +34,22 @@ import {
 } from "../group";
 import { adoptUsersPrompt } from "./changed-card";
 import { compileLongfilmShotNodePrompt, voicesOn } from "./references";
+import { charactersOf, isUnnamed, LEAD, rolesOf, spokenIn, talkIn, tellsItself } from "./speakers";
 import {
-  charactersOf,
-  isUnnamed,
-  LEAD,
-  peopleOf,
-  rolesOf,
+  type FilmVoice,
+  filmVoices,
+  filmVoicesOn,
+  isVoiceOf,
+  noteOwner,
+  ownVoices,
   speakerOf,
-  spokenIn,
-  talkIn,
-  tellsItself,
-} from "./speakers";
+  voicedPeople,
+} from "./whose-voice";
 
 /*
  * Which shot gets which voice. Every shot is a generation of its own, and would give a person a new one. So each gets a
  * sample: made from the story's description of them, or else cut from the first shot in which they speak.
  */
-
-/** One that an agent has cut as that of somebody whom the film does not know is as good as one from elsewhere. */
-function isFilmVoice(canvas: Canvas, group: LongNode, id: string): boolean {
-  const voice = canvas.nodeById(id);
-  if (voice?.longfilmVoiceAnchor?.groupId !== group.id) return false;
-  const name = speakerOf(canvas, voice);
-  // One of which nobody knows whose it is stays where somebody has connected it.
-  const film = spokenIn(canvas, group);
-  if (film) return film.voices.get(id) !== undefined;
-  const speaksIn = (shot: LongNode) => rolesOf(canvas, group, shot).some((role) => role.name === name);
-  // Reading who speaks takes long in a film of many clips.
-  const isKnown = voice.parentId === group.id || isUnnamed({ name }) || namesOf(group).includes(name);
-  return isKnown || longformShots(canvas, group).some(speaksIn);
-}
-
-/** The film's own voices with which a shot is spoken. */
-export const filmVoicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
-  voicesOn(canvas, group, shot)
-    .map(({ id }) => id)
-    .filter((id) => isFilmVoice(canvas, group, id));
-
-/** What the user has brought: voices of some of the people, or one for all. */
-export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
-  const people = peopleOf(canvas, group);
-  const film = spokenIn(canvas, group);
-  const voices = shots
-    .flatMap((shot) => voicesOn(canvas, group, shot))
-    .filter(({ id }) => !isFilmVoice(canvas, group, id) && !film?.isNobodys(id))
-    .map(({ id, name, title }) => ({
-      id,
-      owner: film ? film.voices.get(id) : ownerOf(name || title, people),
-    }));
-  return {
-    voices,
-    people: new Set(voices.flatMap(({ owner }) => owner ?? [])),
-    isForAll: voices.some(({ owner }) => !owner),
-  };
-}
 
 /** Some models make their long takes only without a sound to follow. */
 function takesVoice(canvas: Canvas, shot: LongNode): boolean {
@@ -108,14 +69,6 @@ export const getsVoices = (canvas: Canvas, group: LongNode, shot: LongNode) =>
 export const waitingSpeakers = (canvas: Canvas, group: LongNode) =>
   longformShots(canvas, group).filter(
     (shot) => isShotPending(canvas, shot) && getsVoices(canvas, group, shot),
-  );
-
-/** Who has a voice in the film. One that could not be spoken anew is still there as it was. */
-export const voicedPeople = (canvas: Canvas, group: LongNode) =>
-  new Set(
-    longfilmVoiceAnchorNodes(canvas, group)
-      .filter(({ src }) => src)
-      .map((voice) => speakerOf(canvas, voice)),
   );
 
 /** Those of a shot's speakers that are being spoken just now. */
@@ -257,16 +210,9 @@ function cutVoicesFor(canvas: Canvas, group: LongNode, shot: LongNode, voices: L
 /** Those that the film has for the people of a shot. */
 function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: string[]): LockedVoice[] {
   // What was connected since takes the place of what its person had.
-  const voices = longfilmVoiceAnchorNodes(canvas, group)
-    .filter(({ src }) => src)
-    .sort((a, b) => Number(added.includes(b.id)) - Number(added.includes(a.id)))
-    .map((voice) => ({
-      ...voice.longfilmVoiceAnchor,
-      audioId: voice.id,
-      name: speakerOf(canvas, voice),
-      isSample: voice.parentId === group.id,
-    }));
-  const isFirst = (voice: LockedVoice, at: number) =>
+  const isAdded = ({ audioId }: FilmVoice) => Number(added.includes(audioId));
+  const voices = filmVoices(canvas, group).sort((a, b) => isAdded(b) - isAdded(a));
+  const isFirst = (voice: FilmVoice, at: number) =>
     isNumberedRole(voice.name) || voices.findIndex((one) => isSameSpeaker(one, voice)) === at;
   const own = voices.filter(isFirst);
   if (spokenIn(canvas, group))
@@ -312,12 +258,6 @@ function drawnAfter({ state }: Canvas, id: string): string[] {
   return [...pictures];
 }
 
-/** Whose a voice is in the film of a clip that it feeds, or from which it was cut. */
-function ownerIn(canvas: Canvas, film: LongNode, { id, title = "" }: CanvasNode, names: string[]) {
-  const told = spokenIn(canvas, film);
-  return told ? told.voices.get(id) : ownerOf(title, names);
-}
-
 /**
  * Whoever has played before speaks on as there: their portrait was drawn after the one that they had then, or is the same. Of
  * their voices the one counts that was connected last to a clip of theirs: their user may have exchanged the first.
@@ -339,7 +279,7 @@ export function bringVoices(canvas: Canvas, shot: CanvasNode) {
       const [one, ...others] = before.filter(
         (role) => role.name === name || (isAlone && before.length === 1),
       );
-      return others.length === 0 && one && ownerIn(canvas, film, sound, [one.name]) === one.name;
+      return others.length === 0 && one && isVoiceOf(canvas, film, sound, one.name);
     }
     const [voice] =
       canvas.state.edges
@@ -350,6 +290,6 @@ export function bringVoices(canvas: Canvas, shot: CanvasNode) {
     const hasRoom = canvas.videoAudioReferences(shot).length < videoAudioLimit(shot);
     if (!voice || !hasRoom) continue;
     layEdge(canvas, voice, shot);
-    if (key) group.longform.called = withVoiceOf(group.longform.called, voice.id, key);
+    noteOwner(group, voice, key);
   }
 }

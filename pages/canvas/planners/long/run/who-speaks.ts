@@ -1,4 +1,4 @@
-import { WHO_SPEAKS, whoSpeaksIn } from "../../../../../common/planning/long/film-speakers";
+import { WHO_SPEAKS, whoSpeaksIn } from "../../../../../common/planning/long/speaker-question";
 import { steadyNow } from "../../../../../common/steady-time";
 import type { Canvas } from "../../../core/canvas";
 import { type LongNode, type LongWork, longformShots } from "../group";
