@@ -2,14 +2,13 @@ import { Cron } from "croner";
 import { MODES, REPEATING, type ScheduleMode, type ScheduleSpec } from "../../common/records/schedules";
 import { isGiven, reasonOf, trimmedText } from "../../common/values";
 
-/** The days on which each mode runs, in the words of cron; the others go by fields of their own. */
-const DAYS: Record<ScheduleMode, ((schedule: ScheduleSpec) => string) | undefined> = {
+type GoesByOwnFields = "interval" | "once" | "cron";
+type Days = (schedule: ScheduleSpec) => string;
+/** The days on which each other mode runs, in the words of cron. */
+const DAYS: Record<Exclude<ScheduleMode, GoesByOwnFields>, Days> & Partial<Record<GoesByOwnFields, never>> = {
   daily: () => "* * *",
   weekly: ({ weekdays }) => `* * ${weekdays.join(",")}`,
   monthly: ({ dayOfMonth }) => `${dayOfMonth} * *`,
-  interval: undefined,
-  once: undefined,
-  cron: undefined,
 };
 const CHINA = "Asia/Shanghai";
 const MINUTE = 60_000;
