@@ -125,7 +125,7 @@ function firstHeardIn(read: string[], old: string, fresh: string) {
   const subject = prompts.map((prompt) => prompt.match(locked)?.[1]).find(Boolean);
   return read.flatMap((clip, index) => {
     const prompt = prompts[index];
-    if (!subject || prompt.includes(old) || !prompt.includes(`${subject} speaks`)) return [];
+    if (!subject || prompt.includes(old) || !new RegExp(`${subject}[^<]* speaks`).test(prompt)) return [];
     const voiced = prompt.replace(
       new RegExp(`^(${subject}:.*?)\\.?$`, "m"),
       (_, line) => `${line}; locked voice reference: @<ref:${fresh}>`,

@@ -135,3 +135,24 @@ test("a voice that a definition names, or that was noted when it was cut, is its
   const called = withVoiceOf({}, "w", "小姑@<ref:b>");
   expect([...speakersOf(filmOf([clip], { voices, called })).voices.values()]).toEqual(["婆婆", "小姑"]);
 });
+
+test.each([
+  '[Shot 2] At 00:10.700 <Subject 2>, hoarse older voice, speaks in Chinese with brisk 1.3x cadence: "走吧"',
+  '[Shot 2] At 00:10.700, <Subject 2> (hoarse, older) speaks immediately on the cut in Chinese: "走吧"',
+  '[Shot 2] Tight close-up, <Subject 2> knots her brows, speaks in Chinese: "走吧"',
+])("how a line sounds stands beside its speaker, and nobody is asked about it: %s", (shot) => {
+  const talk = filmOf([`${clipOf("婆婆，来自 @<ref:a>", "小姑，来自 @<ref:b>")}\n${shot}`]);
+  expect([peopleIn(talk), whoSpeaksIn(talk)]).toEqual([["婆婆,小姑"], undefined]);
+});
+
+test("a stranger's voice beside somebody is not theirs", () => {
+  const shot = '[Shot 2] <Subject 1> freezes, an off-screen voice, hoarse, speaks in Chinese: "走吧"';
+  expect(whoSpeaksIn(filmOf([`${clipOf("婆婆，来自 @<ref:a>")}\n${shot}`]))).toBeDefined();
+});
+
+test("the shot that a sentence begins with is no part of its speaker's name", () => {
+  expect(peopleIn(filmOf(["中景，何阿姨说：「坐下」", "特写，何阿姨说：「吃饭」"]))).toEqual([
+    "何阿姨说",
+    "何阿姨说",
+  ]);
+});

@@ -94,10 +94,15 @@ function definedIn(
   });
 }
 
-const SHOT_HEAD = /^\s*(?:\[Shot\s*\d+\]\s*)?(?:At [\d:.]+,\s*)?/i;
+const SHOT_HEAD = /^\s*(?:\[Shot\s*\d+\]\s*)?(?:At [\d:.]+,?\s*)?/i;
 const QUOTE = /[“"「][^”"」\n]*[”"」]|<d>.*?<\/d>/i;
 const SENTENCE_END = new RegExp(`${QUOTE.source}|[。！？!?\\n]|\\.\\s`);
-const CLAUSE_END = new RegExp(`${SENTENCE_END.source}|[，,；;]|(?<=\\p{Script=Han})\\s(?!<)`, "u");
+const CLAUSE_END = new RegExp(
+  `${SENTENCE_END.source}|[，,；;](?!\\s*speaks)|(?<=\\p{Script=Han})\\s(?!<)`,
+  "u",
+);
+/** <Subject 2>, hoarse older voice, speaks in Chinese: how somebody sounds divides no sentence. */
+const TONE = /(?<=<Subject\s*\d+>)\s*(?:[,，][^<。！？!?\n"“「]*[,，]|[（(][^<)）\n]*[)）])\s*(?=speaks)/gi;
 
 const trimmed = (text: string) => text.replace(SHOT_HEAD, "").replace(EDGES, "");
 
@@ -140,7 +145,7 @@ function tellingsIn(
       // <d>[林夏] 外婆！</d> names its speaker.
       const before = chunk.slice(0, at) + (/^<d>\s*\[([^\]]+)/i.exec(quote)?.[1] ?? "");
       const since = before.split(QUOTE).at(-1) ?? "";
-      const clause = trimmed(before.trimEnd().split(CLAUSE_END).at(-1) ?? "");
+      const clause = trimmed(before.replace(TONE, " ").trimEnd().split(CLAUSE_END).at(-1) ?? "");
       if (trimmed(since) || !speaker) {
         // The words behind a line may tell it, too.
         const [behind = ""] = /^[^“"「<。！？!?\n]*[。！？!?]/.exec(chunk.slice(at + quote.length)) ?? [];

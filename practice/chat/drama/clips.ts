@@ -33,6 +33,9 @@ export function sixFields(
     .join("\n\n");
 }
 
+const toneOf = (speaker: string) =>
+  speaker === "<Subject 1>" ? "clear younger voice" : "hoarse older voice";
+
 function clipPrompt(subjects: string[], shots: Shot[]): string {
   const product = subjects.find((line) => line.includes("Featured product"))?.split(":")[0];
   const detail = shots.map(({ at, keyframe, speaker, line }, index) =>
@@ -42,7 +45,7 @@ function clipPrompt(subjects: string[], shots: Shot[]): string {
       keyframe && `Referencing ${keyframe},`,
       `tight close-up over ${product ?? "the ledger"}, brows knotted, a sleeve rustles.`,
       line &&
-        `${speaker} speaks in Chinese with brisk 1.3x rapid short-drama cadence without mid-sentence pause: "${line}"`,
+        `${speaker}, ${toneOf(speaker)}, speaks in Chinese with brisk 1.3x rapid short-drama cadence without mid-sentence pause: "${line}"`,
     ]
       .filter(Boolean)
       .join(" "),
