@@ -107,6 +107,8 @@ const CAST = {
   chen: ["角色_4_陈志远", ""],
   keeper: ["角色_5_宿管赵阿姨", ""],
   aunt: ["角色_6_李阿姨", ""],
+  // Nobody is there twice.
+  dressed: ["角色_2_周桂芬_礼服", ""],
 } satisfies typeof PICTURES;
 test.each([
   ["陈志远【怒】「把钱还我」2s（4字）", "", ["chen"]],
@@ -191,6 +193,7 @@ test.each([
     "",
   ],
   ["somebody without a picture", `周桂芬：「${ASKS}」邻居：「${ANSWERS}」`, [ASKS], [ASKS], ""],
+  ["whoever speaks to another", `周桂芬：「${ASKS}」邻居对林晚：「${ANSWERS}」`, [ASKS], [ASKS], ""],
 ])("where two speak in a shot and the model leaves out %s", (_, cell, written, spoken, speaker) => {
   const [spec] = specsOf(tableWith([1, 3, cell]));
   const { prompt } = worded(/"[^"]+"/, written.map((line) => `"${line}"`).join(" "));

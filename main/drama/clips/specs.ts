@@ -117,19 +117,14 @@ function poolsOf({ generatedImages = [], attachmentImageIds: [photo] = [] }: Cli
   };
 }
 
-/** Whom a name means: by all of it, by a part of the picture's title (宿管 is 宿管赵阿姨), or by its end. */
+/** Whom a name means: by all of it, or else as a part of the picture's title (宿管 is 宿管赵阿姨). */
 export function picturesOf<Picture extends DramaImageRecord>(name: string, images: readonly Picture[]) {
   const people = images.filter(({ category }) => category === "base_character");
-  const roleOf = ({ title }: Picture) => extractRoleNameFromCharTitle(title);
-  const ways: ((picture: Picture) => unknown)[] = [
-    (picture) => roleOf(picture) === name,
-    ({ title }) => title.includes(name),
-    (picture) => roleOf(picture) && name.endsWith(roleOf(picture)),
-  ];
-  return ways.map((isMeant) => people.filter(isMeant)).find((found) => name && found.length > 0) ?? [];
+  const called = people.filter(({ title }) => name && extractRoleNameFromCharTitle(title) === name);
+  return called.length > 0 ? called : people.filter(({ title }) => name && title.includes(name));
 }
 
-/** The first three, and whoever else speaks or is seen: who is only spoken of is not there. */
+/** The first three, and whoever else speaks or is seen, once each: who is only spoken of is not there. */
 function peopleOf(characters: DramaImageRecord[], shots: ClipShot[]) {
   const names = characters.map(({ title }) => extractRoleNameFromCharTitle(title));
   const called = shots.flatMap(({ dialogueCell, action }) => {
@@ -137,7 +132,7 @@ function peopleOf(characters: DramaImageRecord[], shots: ClipShot[]) {
     const seen = findNames([...speakers, withoutQuoted(action)].join("\n"), names);
     return [...speakers, ...seen.map(({ name }) => name)];
   });
-  const there = called.flatMap((name) => picturesOf(name, characters));
+  const there = called.map((name) => picturesOf(name, characters)[0]);
   return characters.filter((picture, index) => index < 3 || there.includes(picture));
 }
 
