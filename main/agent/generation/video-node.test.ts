@@ -73,6 +73,12 @@ test("a clip with more to say than it has time for is written, and its agent hea
   expect(canvas.writes()).toHaveLength(2);
 });
 
+test("whoever gives a clip more voices than its model takes hears which is not sent", async () => {
+  const not_sent = [{ id: "d", title: "丁", reason: "最多 3 段角色音频，这段排在后面用不上" }];
+  const canvas = { call: async () => ({ ok: true, error: "", node_id: "clip", data: { not_sent } }) };
+  expect((await writeVideoNode({ prompt: "四个人说话" }, { canvas })).data).toMatchObject({ not_sent });
+});
+
 test("a repeated call leaves the words that the user has changed, and says so", async () => {
   const prompt = "雨".repeat(80);
   const node = {

@@ -262,6 +262,7 @@ export async function writeVideoNode(args: ToolArgs, options: VideoNodeOptions):
     awaiting_user: true,
     seconds,
     references: answer.data?.references ?? 0,
+    not_sent: answer.data?.not_sent,
     segment_group: answer.data?.segment_group,
     next_step: PLACED + (await howToOrder(answer.node_id)),
     warning,

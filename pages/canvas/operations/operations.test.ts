@@ -299,6 +299,8 @@ test("an agent that connects a fourth voice hears that it is not sent, and why; 
     [
       run("canvas_update_node", { id, title: "四人" }),
       run("canvas_update_node", { id: film(), append_reference_node_ids: ids(...pictures) }),
+      // Notes on a recording are made by nobody's model.
+      run("canvas_write_node", { kind: "text", content: "录音要点", reference_node_ids: [last] }),
     ].flatMap(({ data }) => data.not_sent ?? []),
   ).toEqual([]);
 });

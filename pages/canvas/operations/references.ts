@@ -86,9 +86,10 @@ export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
   return inSlots(node, [...sources.values()]);
 }
 
-/** For whoever has just connected something: what is there and all the same not sent, with the reason that the card shows. */
+/** For whoever has just connected something to a film: what is there and all the same not sent, as its card tells. */
 export function unsentOn(canvas: Canvas, node: CanvasNode) {
-  const unsent = canvas.unusedUpstream(node).filter(({ id }) => isShotReady(canvas.nodeById(id)!));
+  const unused = node.type === "video" ? canvas.unusedUpstream(node) : [];
+  const unsent = unused.filter(({ id }) => isShotReady(canvas.nodeById(id)!));
   return unsent.length > 0 && { not_sent: unsent.map(({ id, title, reason }) => ({ id, title, reason })) };
 }
 
