@@ -36,7 +36,9 @@ export function installLongCopies(canvas: Canvas) {
       }
       if (!isLongShot(node)) continue;
       node.longform.speaking = node.longform.speaking?.map((name) => renameMarkers(name, renamed));
-      for (const own of ["hasPictures", "tailOf", "voices"] as const) delete node.longform[own];
+      for (const own of ["hasPictures", "tailOf"] as const) delete node.longform[own];
+      // Those whose cards were deleted have come along.
+      node.longform.voices = node.longform.voices?.filter((voice) => !canvas.nodeById(voice));
       const original = canvas.nodeById(id);
       if (original) keepOrder(canvas, node, original, wouldDiffer(canvas, original));
     }

@@ -3,11 +3,12 @@ import { expect, test, vi } from "vitest";
 import type { Fields } from "../../../../../common/values";
 import { installOperations } from "../../../core/operations";
 import { orderOf } from "../../../generation/video-request";
+import { installGraphTool } from "../../../operations/graph";
 import { installNodeTools } from "../../../operations/nodes";
 import { addSegment, segmentGroupOf } from "../../../operations/segment-group";
 import { type LongNode, longformShots } from "../group";
 import { bibleOf, copyGroup, laidFilm, made, order } from "../long.fixture";
-import { oldClips } from "./storyboard";
+import { oldClips, wouldDiffer } from "./storyboard";
 
 /* Whoever has been heard in a film speaks on in that voice, whoever orders the next clip, and whatever was done to it. */
 
@@ -22,6 +23,7 @@ async function talkOf(isDrama: boolean, casts: string[][], described: string[] =
   Object.assign(canvas, { gesture: {}, autoPlacement: () => ({ x: 0, y: 0 }) });
   installOperations(canvas);
   installNodeTools(canvas);
+  installGraphTool(canvas);
   const call = (tool: string, args: Fields) => canvas.applyTool(tool, args) as any;
   const card = (type: string, title: string) =>
     canvas.addNode(type, { title, src: `kelvo-media://media/${title}`, status: "ready" })!;
@@ -416,3 +418,39 @@ test("a card that is pressed while a run has the voices made is not sent without
   expect(heard().map((voices) => Object.keys(voices))).toEqual([BOTH, BOTH]);
   expect(toasts).toContain("这条视频还有任务在跑，等它结束再点");
 });
+
+const KINDS = [true, false].flatMap((isDrama) => [true, false].map((isCopy) => [isDrama, isCopy]));
+/** Its voice card is deleted once the film is made; answers the second clip, or its copy. */
+async function withoutCard(isDrama: boolean, isCopy: boolean) {
+  const talk = await talkOf(isDrama, [[MOTHER], [MOTHER], [MOTHER]]);
+  await talk.run();
+  const { id } = talk.canvas.state.nodes.find(({ src }) => src?.endsWith(FROM_1[MOTHER]))!;
+  talk.call("canvas_graph_op", { action: "delete", node_id: id });
+  const clip = talk.clips()[1];
+  return { ...talk, clip: isCopy ? (talk.copied().get(clip.id) as LongNode) : clip };
+}
+
+test.each(KINDS)(
+  "whoever tidies up a voice card loses nothing: its person speaks on in it, unheard, and no clip is old; a drama: %s, copied: %s",
+  async (isDrama, isCopy) => {
+    const { canvas, clip, order, heard, asked } = await withoutCard(isDrama, isCopy);
+    expect(wouldDiffer(canvas, clip)).toBe(false);
+    await order(clip.id);
+    expect([heard().at(-1), asked()]).toEqual([{ [MOTHER]: FROM_1[MOTHER] }, [MOTHER]]);
+  },
+);
+
+test.each(KINDS)(
+  "a deleted voice is not sent to whoever takes its person's place; a drama: %s, copied: %s",
+  async (isDrama, isCopy) => {
+    const { clip, order, films } = await withoutCard(isDrama, isCopy);
+    clip.prompt = isDrama
+      ? clip.prompt!.replace("<Subject 1> speaks", "<Subject 2> speaks")
+      : clip.prompt!.replaceAll(MOTHER, DAUGHTER);
+    await order(clip.id);
+    expect(films().at(-1)).toMatchObject({
+      refAudios: [],
+      prompt: expect.not.stringMatching(/voice ref|音色参考/),
+    });
+  },
+);

@@ -23,7 +23,7 @@ export const LEAD = "主角";
 export const listsSpeakers = ({ state }: Canvas, groupId: string) =>
   state.nodes.some(({ parentId, longform }) => parentId === groupId && longform?.said !== undefined);
 
-const labelOf = ({ title = "", longfilmVoiceAnchor }: CanvasNode) =>
+const labelOf = ({ title = "", longfilmVoiceAnchor }: Partial<CanvasNode>) =>
   longfilmVoiceAnchor?.speaker || title.replace(/\.\w+$/, "").replace(/^角色音色[\s·_:-]*/, "");
 
 /** What a film says whose clips alone tell of its people; nothing for one whose people were planned. */
@@ -32,11 +32,16 @@ export function talkIn(canvas: Canvas, group: LongNode): FilmTalk | undefined {
   const shots = longformShots(canvas, group);
   if (namesOf(group).length > 0 || listsSpeakers(canvas, group.id)) return undefined;
   if (plan && shots.some(isCompiledFromPlan)) return undefined;
-  const connected = shots.flatMap((shot) => canvas.videoAudioReferences(shot).map(({ id }) => id));
-  const voices = canvas.state.nodes.filter(
-    ({ id, type, longfilmVoiceAnchor }) =>
-      type === "audio" && (longfilmVoiceAnchor?.groupId === group.id || connected.includes(id)),
+  const connected = new Map(
+    shots.flatMap((shot) => canvas.videoAudioReferences(shot).map((sound) => [sound.id, sound])),
   );
+  const cards = canvas.state.nodes.filter(
+    ({ id, type, longfilmVoiceAnchor }) =>
+      type === "audio" && (longfilmVoiceAnchor?.groupId === group.id || connected.has(id)),
+  );
+  // One that was deleted is still whose it was.
+  const left = [...connected.values()].filter(({ id }) => !canvas.nodeById(id));
+  const voices: Partial<CanvasNode>[] = [...cards, ...left.map(({ id, name }) => ({ id, title: name }))];
   return {
     // One that is told in plain words is composed when it is ordered.
     clips: shots.map((shot) => ({
@@ -44,7 +49,7 @@ export function talkIn(canvas: Canvas, group: LongNode): FilmTalk | undefined {
       prompt: (isCompiledFromPlan(shot) && shot.longform.rawPrompt) || shot.prompt || "",
     })),
     voices: voices.map((voice) => ({
-      id: voice.id,
+      id: voice.id ?? "",
       label: labelOf(voice),
       of: voice.longfilmVoiceAnchor?.rawAlias ?? voice.audioVoiceDesc,
       heard: voice.prompt ?? "",

@@ -40,6 +40,7 @@ import {
   filmVoices,
   filmVoicesOn,
   isVoiceOf,
+  leftVoices,
   noteOwner,
   ownVoices,
   speakerOf,
@@ -211,7 +212,10 @@ function cutVoicesFor(canvas: Canvas, group: LongNode, shot: LongNode, voices: L
 function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: string[]): LockedVoice[] {
   // What was connected since takes the place of what its person had.
   const isAdded = ({ audioId }: FilmVoice) => Number(added.includes(audioId));
-  const voices = filmVoices(canvas, group).sort((a, b) => isAdded(b) - isAdded(a));
+  const voices = [
+    ...filmVoices(canvas, group).sort((a, b) => isAdded(b) - isAdded(a)),
+    ...leftVoices(canvas, group, shot),
+  ];
   const isFirst = (voice: FilmVoice, at: number) =>
     isNumberedRole(voice.name) || voices.findIndex((one) => isSameSpeaker(one, voice)) === at;
   const own = voices.filter(isFirst);
@@ -231,7 +235,7 @@ export function idleVoices(canvas: Canvas, group: LongNode, shot: LongNode): str
 export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) {
   if (!getsVoices(canvas, group, shot)) return;
   const present = voicesOn(canvas, group, shot).map(({ id }) => id);
-  const own = ownVoices(canvas, group, [shot]).people;
+  const own = new Set(ownVoices(canvas, group, [shot]).voices.map(({ owner }) => owner));
   const { voices: given = [] } = shot.longform;
   // Its user has connected the ones, and taken the others off.
   const added = present.filter((id) => !given.includes(id));
@@ -242,7 +246,8 @@ export function wireFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode) 
 
 /** An agent's list of what feeds a shot says nothing about the film's voices: they stay. */
 export function keepFilmVoices(canvas: Canvas, group: LongNode, shot: LongNode, voices: string[]) {
-  shot.longform.voices = shot.longform.voices?.filter((id) => !voices.includes(id));
+  // It has cut their wires. One whose card was deleted has none.
+  shot.longform.voices = shot.longform.voices?.filter((id) => !voices.includes(id) || !canvas.nodeById(id));
   // Its order finds out first who is there by now.
   if (group.longform.plan && isUsersPrompt(shot)) return;
   const talk = talkIn(canvas, group);

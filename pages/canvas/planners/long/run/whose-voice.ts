@@ -15,6 +15,8 @@ interface FilmSound {
   /** Nothing while nobody knows; the user's own is then for all. */
   owner?: string;
   isFilms: boolean;
+  /** Its card was deleted: it is only on the shots that were made with it. */
+  isLeft: boolean;
 }
 
 /** Of a film's own card. Where its people are planned, it goes by their picture, which may have another title by now. */
@@ -36,23 +38,27 @@ function isOfFilm(canvas: Canvas, group: LongNode, card: CanvasNode): boolean {
 }
 
 /** One that an agent has cut as that of somebody whom the film does not know is as good as one from elsewhere. */
-function soundIn(canvas: Canvas, group: LongNode, { id, name, title }: ReferenceRecord): FilmSound {
+function soundIn(canvas: Canvas, group: LongNode, shot: LongNode, sound: ReferenceRecord): FilmSound {
+  const { id, name, title } = sound;
   const card = canvas.nodeById(id);
+  const isLeft = !card && shot.longform.voices?.includes(id) === true;
   const isCard = card?.longfilmVoiceAnchor?.groupId === group.id;
   const film = spokenIn(canvas, group);
   if (film) {
     const owner = film.voices.get(id);
-    return { id, owner, isFilms: isCard && owner !== undefined };
+    return { id, owner, isFilms: (isCard || isLeft) && owner !== undefined, isLeft };
   }
-  if (isCard && isOfFilm(canvas, group, card)) return { id, owner: speakerOf(canvas, card), isFilms: true };
-  return { id, owner: ownerOf(name || title, peopleOf(canvas, group)), isFilms: false };
+  if (isCard && isOfFilm(canvas, group, card))
+    return { id, owner: speakerOf(canvas, card), isFilms: true, isLeft };
+  const owner = ownerOf(name || title, peopleOf(canvas, group));
+  return { id, owner, isFilms: isLeft && owner !== undefined && !isUnnamed({ name: owner }), isLeft };
 }
 
 /** Music is nobody's. */
 const soundsOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
   voicesOn(canvas, group, shot)
     .filter(({ id }) => !spokenIn(canvas, group)?.isNobodys(id))
-    .map((sound) => soundIn(canvas, group, sound));
+    .map((sound) => soundIn(canvas, group, shot, sound));
 
 /** The film's own voices with which a shot is spoken. */
 export const filmVoicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
@@ -60,10 +66,14 @@ export const filmVoicesOn = (canvas: Canvas, group: LongNode, shot: LongNode) =>
 
 /** What the user has brought: voices of some of the people, or one for all. */
 export function ownVoices(canvas: Canvas, group: LongNode, shots = longformShots(canvas, group)) {
-  const voices = shots.flatMap((shot) => soundsOn(canvas, group, shot)).filter(({ isFilms }) => !isFilms);
+  const sounds = shots.flatMap((shot) => soundsOn(canvas, group, shot));
+  const voices = sounds.filter(({ isFilms }) => !isFilms);
   return {
     voices,
-    people: new Set(voices.flatMap(({ owner }) => owner ?? [])),
+    /** Also those who keep one there that the film has no more. */
+    people: new Set(
+      sounds.filter(({ isFilms, isLeft }) => !isFilms || isLeft).flatMap(({ owner }) => owner ?? []),
+    ),
     isForAll: voices.some(({ owner }) => !owner),
   };
 }
@@ -83,6 +93,12 @@ export const filmVoices = (canvas: Canvas, group: LongNode): FilmVoice[] =>
       name: speakerOf(canvas, card),
       isSample: card.parentId === group.id,
     }));
+
+/** Those of a shot's whose cards were deleted. */
+export const leftVoices = (canvas: Canvas, group: LongNode, shot: LongNode): FilmVoice[] =>
+  soundsOn(canvas, group, shot).flatMap(({ id: audioId, owner: name, isFilms, isLeft }) =>
+    name && isFilms && isLeft ? { audioId, name, isSample: false } : [],
+  );
 
 export const voicedPeople = (canvas: Canvas, group: LongNode) =>
   new Set(filmVoices(canvas, group).map(({ name }) => name));
