@@ -454,3 +454,36 @@ test.each(KINDS)(
     });
   },
 );
+
+test.each([
+  ['{"same":{"3":2}}', 2, ["第 2 段"]],
+  ['{"same":{"2":1,"3":1}}', 1, ["第 1 段", "第 1 段"]],
+])(
+  "clips that are pressed one after the other see each other coming, and none asks over another's dialog: %s",
+  async (content, sent, heardIn) => {
+    const { canvas, clips, films, settled } = await talkOf(true, [[MOTHER], [MOTHER], [MOTHER]]);
+    for (const [at, clip] of clips().entries())
+      clip.prompt = `<Subject 1>: ${["旁白", "小学生", "男孩"][at]}\n<Subject 1> speaks: "${lineOf(MOTHER, at)}"`;
+    const after = <T>(ms: number, value?: T) => new Promise<T>((go) => setTimeout(go, ms, value));
+    const { mirabo } = canvas.bridge!;
+    Object.assign(mirabo, { planChat: () => after(5000, { content }), task: () => after(1e9) });
+    const { modalRoot } = canvas.ui;
+    const asked: string[] = [];
+    canvas.ui.requireQuota = () => after(100, true);
+    canvas.ui.openModal = (markup: string) => {
+      asked.push(/第 \d 段(?=里有同一个人)/.exec(markup)?.[0] ?? markup);
+      modalRoot.hidden = false;
+      return document.createElement("dialog");
+    };
+    for (const clip of clips()) {
+      void canvas.submitGeneration(clip);
+      await settled(after(100));
+    }
+    for (const at of heardIn.keys()) {
+      await settled(after(9000));
+      expect(asked).toEqual(heardIn.slice(0, at + 1));
+      modalRoot.hidden = true;
+    }
+    expect([films().length, asked]).toEqual([sent, heardIn]);
+  },
+);

@@ -44,12 +44,15 @@ export async function makeNode(
   return Boolean(await test(canvas, work, id, (_, node) => isShotReady(node)));
 }
 
+export async function until(isSo: () => unknown): Promise<void> {
+  while (!(await isSo())) await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+}
+
 /** Answers whether there was anything to wait for. */
 export async function whileRunning(canvas: Canvas, work: Reading, id: string): Promise<boolean> {
   const isRunning = () => test(canvas, work, id, isShotRunning);
   if (!(await isRunning())) return false;
-  do await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
-  while (await isRunning());
+  await until(async () => !(await isRunning()));
   return true;
 }
 

@@ -24,7 +24,7 @@ import { beginningOf, oldBeginning } from "../look";
 import { ASKING } from "./asking";
 import { adoptUsersPrompt, rowOn, whoIsThere } from "./changed-card";
 import { attachTail, prepareContinuationContext, takeTail } from "./continuation";
-import { whileRunning } from "./making";
+import { until, whileRunning } from "./making";
 import {
   anchorsOfFrames,
   attachPictures,
@@ -151,6 +151,9 @@ export function whomToAskFor(canvas: Canvas, node: CanvasNode) {
 
 type Question = (goOn: () => unknown) => unknown;
 
+/** Who has an answer waits here for whoever was pressed before: none would else see the other coming. */
+const turns = new WeakMap<Canvas, Promise<unknown>>();
+
 /** What comes before a card's own generation; nothing when it is no part of a film. */
 export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | undefined {
   const [ask, mark] = [whomToAskFor(canvas, node), canvas.projectMark()];
@@ -163,13 +166,31 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
       isStopped = true;
       busy?.end();
     });
-    await ask().finally(() => busy?.end());
-    if (isStopped) return;
-    const then = await canvas.workIn(mark, (): Question | undefined => {
-      const now = canvas.nodeById(node.id);
-      return now && (questionBefore(canvas, now) ?? ((next) => next()));
-    });
-    return then?.(goOn);
+    const before = turns.get(canvas);
+    const order = async () => {
+      try {
+        await ask();
+        await before;
+        // Whoever is asked something else answers that first.
+        await until(() => isStopped || canvas.ui.modalRoot.hidden);
+      } finally {
+        busy?.end();
+      }
+      if (isStopped) return;
+      const then = await canvas.workIn(mark, (): Question | undefined => {
+        const now = canvas.nodeById(node.id);
+        return now && (questionBefore(canvas, now) ?? ((next) => next()));
+      });
+      await then?.(goOn);
+    };
+    let isOver = false;
+    const isComing = () => canvas.workIn(mark, () => isShotRunning(canvas, canvas.nodeById(node.id) ?? node));
+    const ordered = order().finally(() => (isOver = true));
+    turns.set(
+      canvas,
+      until(async () => isOver || (await isComing())),
+    );
+    await ordered;
   };
 }
 
