@@ -136,6 +136,34 @@ test("a voice that a definition names, or that was noted when it was cut, is its
   expect([...speakersOf(filmOf([clip], { voices, called })).voices.values()]).toEqual(["婆婆", "小姑"]);
 });
 
+test("a recording that a definition names stays its person's when the film's names are asked about", () => {
+  const clips = [clipOf("婆婆，来自 @<ref:a>，声音用 @<ref:v>"), clipOf("老太太，来自 @<ref:a>")];
+  const talk = filmOf(clips, { voices: [{ id: "v", label: "录音", heard: "" }] });
+  const question = whoSpeaksIn(talk)!;
+  expect(question.message).not.toContain("录音");
+  for (const called of [question.read('{"same":{"2":1}}'), withVoiceOf({}, "v", "声音@<ref:v>")])
+    expect(speakersOf({ ...talk, called }).voices.get("v")).toBe("婆婆");
+  // One that was cut for somebody who is called otherwise by now tells a reader who that is.
+  const cut = whoSpeaksIn({ ...talk, called: withVoiceOf({}, "v", "外婆@<ref:b>") })!;
+  expect(cut.message).toContain("声音「录音」");
+});
+
+test("a recording that was nobody's is whose a later answer says, also once it is noted again", () => {
+  const voices = [{ id: "v", label: "录音", heard: "" }];
+  const before = whoSpeaksIn(filmOf([clipOf("婆婆")], { voices }))!.read('{"same":{}}');
+  const talk = filmOf([clipOf("婆婆"), clipOf("小姑")], { voices, called: before });
+  const called = whoSpeaksIn(talk)!.read('{"same":{"3":2}}')!;
+  for (const noted of [called, withVoiceOf(called, "v", "小姑")])
+    expect(speakersOf({ ...talk, called: noted }).voices.get("v")).toBe("小姑");
+});
+
+test("three people of one name on photos of one title are three", () => {
+  const clips = ["x", "y", "z"].map((id) => clipOf(`顾客，来自 @<ref:${id}>`));
+  const talk = filmOf(clips, { titleOf: () => "图片" });
+  const names = peopleIn({ ...talk, called: whoSpeaksIn(talk)!.read('{"same":{}}') });
+  expect(new Set(names).size).toBe(3);
+});
+
 test.each([
   '[Shot 2] At 00:10.700 <Subject 2>, hoarse older voice, speaks in Chinese with brisk 1.3x cadence: "走吧"',
   '[Shot 2] At 00:10.700, <Subject 2> (hoarse, older) speaks immediately on the cut in Chinese: "走吧"',

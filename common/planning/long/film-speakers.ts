@@ -58,10 +58,12 @@ export const voiceOwner = (called: CalledSpeakers = {}, id: string) => called[vo
 export const UNSAID = "";
 /** How somebody is called of whom only sentences tell. */
 export const nameKey = (root: string) => `称呼：${root}`;
-export const withVoiceOf = (called: CalledSpeakers = {}, id: string, key: string): CalledSpeakers => ({
-  ...called,
-  [voiceKey(id)]: key,
-});
+/** As it was noted. */
+export const rootIn = (called: CalledSpeakers, key: string): string =>
+  called[key] === undefined || called[key] === key ? key : rootIn(called, called[key]);
+/** A voice points at its person, never the other way round. Older lists may do that. */
+export const withVoiceOf = (called: CalledSpeakers = {}, id: string, key: string): CalledSpeakers =>
+  rootIn(called, key) === voiceKey(id) ? called : { ...called, [voiceKey(id)]: key };
 
 /** What divides the words of a sentence, where it stands around them. */
 const EDGES = /^[\s,，、:：;；.-]+|[\s,，、:：;；.。]+$/g;
@@ -234,9 +236,12 @@ export function speakersOf({ clips, voices, titleOf, srcOf, called = {} }: FilmT
     if (names.has(root)) continue;
     const one = definedAs(telling, known) ?? telling;
     const name = (one.isUnclear && called[nameKey(root)]) || labelOf(one) || `角色${names.size + 1}`;
-    const isTaken = [...names.values()].includes(name);
     const shown = one.refNodeId && titleOf(one.refNodeId);
-    names.set(root, isTaken ? `${name}（${shown || names.size + 1}）` : name);
+    const numbered = `${name}（${names.size + 1}）`;
+    const free = [name, shown ? `${name}（${shown}）` : numbered].find(
+      (called) => ![...names.values()].includes(called),
+    );
+    names.set(root, free ?? numbered);
   }
   const personOf = (key: string) => names.get(rootOf(key));
   const people = [...new Set(names.values())];
@@ -245,8 +250,8 @@ export function speakersOf({ clips, voices, titleOf, srcOf, called = {} }: FilmT
     const noted = voiceOwner(called, id);
     const isCalled = ({ name, refNodeId = "" }: Told) =>
       name === label || ownerOf(label, [extractRoleTitleFromNode({ title: titleOf(refNodeId) })]);
-    const key =
-      noted === voiceKey(id) ? undefined : (noted ?? known.find((one) => one.voices.includes(id))?.key);
+    const cutFor = noted === voiceKey(id) ? undefined : noted;
+    const key = cutFor ?? known.find((one) => one.voices.includes(id))?.key;
     const owner = key ?? [...all, ...known].find(isCalled)?.key;
     return owner ? (personOf(owner) ?? rootOf(owner)) : ownerOf(label, people);
   }

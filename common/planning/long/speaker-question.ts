@@ -4,6 +4,7 @@ import {
   type CalledSpeakers,
   type FilmTalk,
   nameKey,
+  rootIn,
   speakersOf,
   UNSAID,
   voiceKey,
@@ -34,8 +35,7 @@ export function whoSpeaksIn(talk: FilmTalk) {
   const { told } = film;
   const all = told.flatMap(({ speaking }) => speaking);
   const rows: Row[] = [];
-  const notedAs = (key: string): string =>
-    called[key] === undefined || called[key] === key ? key : notedAs(called[key]);
+  const isVoice = (key: string) => voices.some(({ id }) => voiceKey(id) === key);
   for (const [at, { speaking, defined }] of told.entries()) {
     // Whoever says a line in a sentence that only a reader understands may be told of nowhere else.
     const others = speaking.some((one) => one.isUnclear) ? defined : [];
@@ -60,8 +60,10 @@ export function whoSpeaksIn(talk: FilmTalk) {
   }
   for (const { id, label, of, heard } of voices) {
     const owner = voiceOwner(called, id);
-    const isKnown = owner !== undefined && rows.some(({ key }) => notedAs(key) === notedAs(owner));
-    if (isKnown || (owner === undefined && all.some(({ name }) => name === label))) continue;
+    const isKnown =
+      owner !== undefined && rows.some(({ key }) => rootIn(called, key) === rootIn(called, owner));
+    const isNamed = told.some(({ defined }) => defined.some((one) => one.voices.includes(id)));
+    if (isKnown || (owner === undefined && (isNamed || all.some(({ name }) => name === label)))) continue;
     const text = `声音「${label}」${of ? `（${cutTo(of, 80)}）` : ""}：念的是「${cutTo(heard, 40)}」`;
     rows.push({ key: owner ?? voiceKey(id), text, in: [], isOpen: owner === undefined });
   }
@@ -75,8 +77,7 @@ export function whoSpeaksIn(talk: FilmTalk) {
       const { same, names, written } = outermostObject(answer) ?? {};
       if (!isRecord(same)) return undefined;
       const now: CalledSpeakers = { ...called };
-      const rootNow = (key: string): string =>
-        now[key] === undefined || now[key] === key ? key : rootNow(now[key]);
+      const rootNow = (key: string) => rootIn(now, key);
       const isIn = (root: string) => rows.filter(({ key }) => rootNow(key) === root).flatMap((row) => row.in);
       for (const { key, isOpen } of rows) if (isOpen) now[key] = key;
       for (const pair of Object.entries(same)) {
@@ -89,8 +90,9 @@ export function whoSpeaksIn(talk: FilmTalk) {
         const [a, b] = [rootNow(one.key), rootNow(two.key)];
         // Two who speak in one clip are two, whatever anybody answers.
         if (a === b || isIn(a).some((at) => isIn(b).includes(at))) continue;
-        if (called[a] === undefined) now[a] = b;
-        else if (called[b] === undefined) now[b] = a;
+        const [from, to] = isVoice(b) ? [b, a] : [a, b];
+        if (isVoice(from) || called[from] === undefined) now[from] = to;
+        else if (called[to] === undefined) now[to] = from;
       }
       for (const number of Array.isArray(written) ? written : []) {
         const row = rows[Number(number) - 1];
