@@ -228,10 +228,10 @@ export function installLook(canvas: Canvas) {
       for (const shot of longformShots(canvas, group)) if (isToBeSent(shot)) noteLead(canvas, shot);
     }
   });
-  // Nobody hears of an order in a project that is not shown. An undo takes this back with the clip.
+  // Nobody hears of an order in a project that is not shown. An undo takes this back with a new take; the first has no step.
   canvas.hooks.taskTaken.add((node) => {
     const ordering = canvas.page.history.findLast(({ ordered }) => ordered.has(node.id));
-    canvas.inStep(ordering, () => {
+    canvas.inStep(node.src ? ordering : undefined, () => {
       noteLead(canvas, node);
       noteSpeaking(canvas, node);
     });

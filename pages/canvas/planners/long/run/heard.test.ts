@@ -487,3 +487,18 @@ test.each([
     expect([films().length, asked]).toEqual([sent, heardIn]);
   },
 );
+
+test("the first undo after a clip's first film takes back what its user did last, and that after a new take the take", async () => {
+  const { canvas, clips, order } = await talkOf(true, [[MOTHER], [MOTHER]]);
+  const [clip] = clips();
+  canvas.pushHistory();
+  clip.title = "开场";
+  await order(clip.id);
+  const now = () => canvas.nodeById(clip.id)!;
+  const first = now().src;
+  await order(clip.id);
+  canvas.undo();
+  expect([now().title, now().src]).toEqual(["开场", first]);
+  canvas.undo();
+  expect(now()).toMatchObject({ title: expect.not.stringMatching("开场"), src: first });
+});
