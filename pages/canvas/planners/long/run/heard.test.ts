@@ -502,3 +502,21 @@ test("the first undo after a clip's first film takes back what its user did last
   canvas.undo();
   expect(now()).toMatchObject({ title: expect.not.stringMatching("开场"), src: first });
 });
+
+test.each([true, false])(
+  "a new voice that an agent cuts for somebody and connects to their clip stays there, and only there; a drama: %s",
+  async (isDrama) => {
+    const { call, run, clips, order, heard } = await talkOf(isDrama, [[MOTHER], [MOTHER], [MOTHER]]);
+    await run();
+    const [lender, { id }, other] = clips();
+    const title = `角色音色 · ${MOTHER}（慢一点）`;
+    const src = "kelvo-media://media/slower";
+    const voice = { title, src, status: "ready", voice_of: MOTHER, reference_node_ids: [lender.id] };
+    const { node_id } = call("canvas_write_node", { kind: "audio", ...voice });
+    call("canvas_update_node", { id, append_reference_node_ids: [node_id] });
+    for (const one of [id, id, other.id]) await order(one);
+    expect(heard().slice(-3)).toEqual(
+      ["slower", "slower", FROM_1[MOTHER]].map((name) => ({ [MOTHER]: name })),
+    );
+  },
+);

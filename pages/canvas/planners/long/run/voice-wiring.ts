@@ -210,15 +210,15 @@ function cutVoicesFor(canvas: Canvas, group: LongNode, shot: LongNode, voices: L
 
 /** Those that the film has for the people of a shot. */
 function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: string[]): LockedVoice[] {
-  // What was connected since takes the place of what its person had.
-  const isAdded = ({ audioId }: FilmVoice) => Number(added.includes(audioId));
-  const voices = [
-    ...filmVoices(canvas, group).sort((a, b) => isAdded(b) - isAdded(a)),
-    ...leftVoices(canvas, group, shot),
-  ];
-  const isFirst = (voice: FilmVoice, at: number) =>
-    isNumberedRole(voice.name) || voices.findIndex((one) => isSameSpeaker(one, voice)) === at;
-  const own = voices.filter(isFirst);
+  const { voices: given = [] } = shot.longform;
+  // Of somebody's voices what was connected since comes first, then what they speak with there, then the newest.
+  const rankOf = ({ audioId }: FilmVoice) => [...given, ...added].lastIndexOf(audioId);
+  const voices = filmVoices(canvas, group);
+  const left = leftVoices(canvas, group, shot);
+  const ranked = [...voices.toReversed().sort((a, b) => rankOf(b) - rankOf(a)), ...left];
+  const own = [...voices, ...left].filter(
+    (voice) => isNumberedRole(voice.name) || ranked.find((one) => isSameSpeaker(one, voice)) === voice,
+  );
   if (spokenIn(canvas, group))
     return rolesOf(canvas, group, shot).flatMap(({ name }) => own.find((voice) => voice.name === name) ?? []);
   const [samples, cut] = [true, false].map((isSample) => own.filter((one) => one.isSample === isSample));
