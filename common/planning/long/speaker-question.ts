@@ -28,21 +28,27 @@ interface Row {
   isOpen: boolean;
 }
 
-/** What only a reader can tell of the film's names, and how their answer is noted; nothing where facts tell all. */
-export function whoSpeaksIn(talk: FilmTalk) {
-  const { voices, titleOf, called = {} } = talk;
-  const film = speakersOf(talk);
-  const { told } = film;
-  const all = told.flatMap(({ speaking }) => speaking);
+type Film = ReturnType<typeof speakersOf>;
+
+/** Those of whom a clip tells. Whoever says a line in a sentence that only a reader understands may be told of nowhere else. */
+function toldIn({ speaking, defined }: Film["told"][number]) {
+  const others = speaking.some((one) => one.isUnclear) ? defined : [];
+  const silent = others.filter((one) => speaking.every(({ key }) => key !== one.key));
+  return [...speaking, ...silent.map((one) => ({ ...one, lines: [] }))];
+}
+
+function peopleIn({ titleOf, called = {} }: FilmTalk, film: Film): Row[] {
   const rows: Row[] = [];
-  const isVoice = (key: string) => voices.some(({ id }) => voiceKey(id) === key);
-  for (const [at, { speaking, defined }] of told.entries()) {
-    // Whoever says a line in a sentence that only a reader understands may be told of nowhere else.
-    const others = speaking.some((one) => one.isUnclear) ? defined : [];
-    const silent = others
-      .filter((one) => speaking.every(({ key }) => key !== one.key))
-      .map((one) => ({ ...one, lines: [] }));
-    for (const { key, rawAlias, refNodeId, subject, isUnclear, lines } of [...speaking, ...silent]) {
+  const textOf = ({ rawAlias, refNodeId, isUnclear, lines }: ReturnType<typeof toldIn>[number]) => {
+    if (isUnclear) return rawAlias;
+    const shown = extractRoleTitleFromNode({ title: refNodeId && titleOf(refNodeId) });
+    const title = shown && !rawAlias.includes(shown) ? `（照片「${shown}」）` : "";
+    const says = lines[0] ? `：「${cutTo(lines[0], 40)}」` : "";
+    return `${cutTo(rawAlias, 80)}${title}${says}`;
+  };
+  for (const [at, clip] of film.told.entries())
+    for (const one of toldIn(clip)) {
+      const { key, subject } = one;
       const isOpen = called[key] === undefined;
       const known = rows.find((row) =>
         isOpen ? row.key === key : film.rootOf(row.key) === film.rootOf(key),
@@ -50,23 +56,60 @@ export function whoSpeaksIn(talk: FilmTalk) {
       // Whoever is only told of in a sentence may be one of those who are defined there.
       const places = subject ? [at] : [];
       if (known) known.in.push(...places);
-      if (known) continue;
-      const shown = extractRoleTitleFromNode({ title: refNodeId && titleOf(refNodeId) });
-      const title = shown && !rawAlias.includes(shown) ? `（照片「${shown}」）` : "";
-      const says = lines[0] ? `：「${cutTo(lines[0], 40)}」` : "";
-      const text = isUnclear ? rawAlias : `${cutTo(rawAlias, 80)}${title}${says}`;
-      rows.push({ key, text: `第 ${at + 1} 段的${text}`, in: places, isOpen });
+      else rows.push({ key, text: `第 ${at + 1} 段的${textOf(one)}`, in: places, isOpen });
     }
-  }
+  return rows;
+}
+
+/** Beside them the voices of which nobody knows whose they are, or whose people have other names by now. */
+function withVoices(people: Row[], { voices, called = {} }: FilmTalk, { told }: Film): Row[] {
+  const rows = [...people];
+  const isTold = (id: string, label: string) =>
+    told.some(
+      ({ speaking, defined }) =>
+        speaking.some(({ name }) => name === label) || defined.some((one) => one.voices.includes(id)),
+    );
   for (const { id, label, of, heard } of voices) {
     const owner = voiceOwner(called, id);
     const isKnown =
-      owner !== undefined && rows.some(({ key }) => rootIn(called, key) === rootIn(called, owner));
-    const isNamed = told.some(({ defined }) => defined.some((one) => one.voices.includes(id)));
-    if (isKnown || (owner === undefined && (isNamed || all.some(({ name }) => name === label)))) continue;
+      owner === undefined
+        ? isTold(id, label)
+        : rows.some(({ key }) => rootIn(called, key) === rootIn(called, owner));
     const text = `声音「${label}」${of ? `（${cutTo(of, 80)}）` : ""}：念的是「${cutTo(heard, 40)}」`;
-    rows.push({ key: owner ?? voiceKey(id), text, in: [], isOpen: owner === undefined });
+    if (!isKnown) rows.push({ key: owner ?? voiceKey(id), text, in: [], isOpen: owner === undefined });
   }
+  return rows;
+}
+
+/** Who is the same, in pairs of numbers. */
+function joined(
+  rows: Row[],
+  same: Record<string, unknown>,
+  { voices, called = {} }: FilmTalk,
+): CalledSpeakers {
+  const open = rows.flatMap(({ key, isOpen }) => (isOpen ? [[key, key]] : []));
+  const now: CalledSpeakers = { ...called, ...Object.fromEntries(open) };
+  const isVoice = (key: string) => voices.some(({ id }) => voiceKey(id) === key);
+  const isIn = (root: string) => rows.filter(({ key }) => rootIn(now, key) === root).flatMap((row) => row.in);
+  for (const pair of Object.entries(same)) {
+    const numbers = pair.map(Number).toSorted((a, b) => b - a);
+    const [one, two] = numbers.map((number) => rows[number - 1]);
+    if (!one || !two) continue;
+    const [a, b] = [rootIn(now, one.key), rootIn(now, two.key)];
+    // Two who speak in one clip are two, whatever anybody answers.
+    if (a === b || isIn(a).some((at) => isIn(b).includes(at))) continue;
+    // A voice is somebody's, and nobody a voice's.
+    const [from, to] = isVoice(b) ? [b, a] : [a, b];
+    if (isVoice(from) || called[from] === undefined) now[from] = to;
+    else if (called[to] === undefined) now[to] = from;
+  }
+  return now;
+}
+
+/** What only a reader can tell of the film's names, and how their answer is noted; nothing where facts tell all. */
+export function whoSpeaksIn(talk: FilmTalk) {
+  const film = speakersOf(talk);
+  const rows = withVoices(peopleIn(talk, film), talk, film);
   const areTwo = (one: Row, other: Row) => one.in.some((at) => other.in.includes(at));
   const isUnsure = (one: Row) => one.isOpen && rows.some((other) => other !== one && !areTwo(one, other));
   if (!rows.some(isUnsure)) return undefined;
@@ -76,31 +119,15 @@ export function whoSpeaksIn(talk: FilmTalk) {
     read(answer: string): CalledSpeakers | undefined {
       const { same, names, written } = outermostObject(answer) ?? {};
       if (!isRecord(same)) return undefined;
-      const now: CalledSpeakers = { ...called };
-      const rootNow = (key: string) => rootIn(now, key);
-      const isIn = (root: string) => rows.filter(({ key }) => rootNow(key) === root).flatMap((row) => row.in);
-      for (const { key, isOpen } of rows) if (isOpen) now[key] = key;
-      for (const pair of Object.entries(same)) {
-        // A voice is somebody's, and nobody a voice's.
-        const [two, one] = pair
-          .map(Number)
-          .toSorted((a, b) => a - b)
-          .map((number) => rows[number - 1]);
-        if (!one || !two) continue;
-        const [a, b] = [rootNow(one.key), rootNow(two.key)];
-        // Two who speak in one clip are two, whatever anybody answers.
-        if (a === b || isIn(a).some((at) => isIn(b).includes(at))) continue;
-        const [from, to] = isVoice(b) ? [b, a] : [a, b];
-        if (isVoice(from) || called[from] === undefined) now[from] = to;
-        else if (called[to] === undefined) now[to] = from;
-      }
+      const now = joined(rows, same, talk);
+      const saying = film.told.flatMap(({ speaking }) => speaking.map(({ key }) => key));
       for (const number of Array.isArray(written) ? written : []) {
         const row = rows[Number(number) - 1];
-        if (row?.isOpen && all.some(({ key }) => key === row.key)) now[row.key] = UNSAID;
+        if (row?.isOpen && saying.includes(row.key)) now[row.key] = UNSAID;
       }
       for (const [number, name] of Object.entries(isRecord(names) ? names : {})) {
         const key = rows[Number(number) - 1]?.key;
-        if (key !== undefined && name) now[nameKey(rootNow(key))] ??= cutTo(`${name}`, 12);
+        if (key !== undefined && name) now[nameKey(rootIn(now, key))] ??= cutTo(`${name}`, 12);
       }
       return now;
     },
