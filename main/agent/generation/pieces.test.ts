@@ -54,6 +54,22 @@ test("voices stand beside their film and lead into the next ones; what was paid 
   });
 });
 
+test("whoever attaches more voices than a clip takes hears which is not sent there", async () => {
+  const canvas = createCanvas([{ id: "film", type: "video", src: `${media}film.mp4` }]);
+  const unsent = { id: "d", title: "丁", reason: "最多 3 段角色音频，这段排在后面用不上" };
+  const { call } = canvas;
+  canvas.call = async (tool, args, options) =>
+    tool === "canvas_update_node"
+      ? { ok: true, error: "", data: { not_sent: [unsent] } }
+      : call(tool, args, options);
+  const clip = { label: "丁", text: "", start: 0, end: 1, durationSec: 1, mediaUrl: `${media}d.wav` };
+  const extractDialogueVoices = async () =>
+    ({ clips: [clip], transcript: "", totalClipDurationSec: 1, credits: 0 }) as any;
+  const args = { video_node_id: "film", attach_to_video_node_ids: ["next"] };
+  const { data } = await createVoiceTool({ extractDialogueVoices })(args, context(canvas));
+  expect(data).toMatchObject({ not_sent: [{ video_node_id: "next", ...unsent }] });
+});
+
 test("spans that cannot be read do not turn a free cut into a paid transcript", async () => {
   const canvas = createCanvas([{ id: "film", type: "video", src: `${media}film.mp4` }]);
   const extractDialogueVoices = vi.fn();

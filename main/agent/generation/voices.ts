@@ -60,9 +60,13 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
     }
     const audio_node_ids = placed.map(({ node_id }) => String(node_id));
     const attached: string[] = [];
+    const not_sent: object[] = [];
     for (const id of next) {
       const joined = { id, append_reference_node_ids: audio_node_ids };
-      if ((await hand.call("canvas_update_node", joined)).ok) attached.push(id);
+      const answer = await hand.call("canvas_update_node", joined);
+      if (answer.ok) attached.push(id);
+      // A clip takes only so many voices.
+      not_sent.push(...recordsOf(answer.data?.not_sent).map((one) => ({ video_node_id: id, ...one })));
     }
     const data = {
       source_video_node_id: film.id,
@@ -70,6 +74,7 @@ export const createVoiceTool = ({ extractDialogueVoices }: Pick<VideoTools, "ext
       total_duration_sec: totalClipDurationSec,
       clips: placed,
       attached_video_node_ids: attached,
+      ...(not_sent.length > 0 && { not_sent }),
     };
     return { ok: true, audio_node_ids, credits, data };
   });
