@@ -559,11 +559,11 @@ describe("a reply", () => {
     expect(push !== "").toBe(goesBack);
   });
 
-  test("may ask for a login before it goes on: its judge knows that as a reason, and the post is not tried again", async () => {
+  test("may ask for a login once it has tried: its judge knows that as a reason, and the post is not tried again", async () => {
     const login = { reply: "还没有登录，请先扫码，好了回复「继续」。", changed: "发布" };
     const signedOut = { booked: { ok: false, error: "还没有登录" } };
     const { judged, steps } = await play("发到小红书", [book, login, lacks("told")], {}, signedOut);
-    expect([judged[0]!.match(/^told：.*登录/m), steps]).toEqual([expect.anything(), 2]);
+    expect([judged[0]!.match(/^told：.*试过了，请他先登录/m), steps]).toEqual([expect.anything(), 2]);
   });
 
   test.each<[string, string, string, Partial<RunFlow>?]>([
