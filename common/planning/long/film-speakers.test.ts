@@ -166,7 +166,7 @@ test("three people of one name on photos of one title are three", () => {
 
 test.each([
   '[Shot 2] At 00:10.700 <Subject 2>, hoarse older voice, speaks in Chinese with brisk 1.3x cadence: "走吧"',
-  '[Shot 2] At 00:10.700, <Subject 2> (hoarse, older) speaks immediately on the cut in Chinese: "走吧"',
+  '[Shot 2] At 00:10.700, <Subject 2> (hoarse, older), speaks immediately on the cut in Chinese: "走吧"',
   '[Shot 2] Tight close-up, <Subject 2> knots her brows, speaks in Chinese: "走吧"',
 ])("how a line sounds stands beside its speaker, and nobody is asked about it: %s", (shot) => {
   const talk = filmOf([`${clipOf("婆婆，来自 @<ref:a>", "小姑，来自 @<ref:b>")}\n${shot}`]);

@@ -104,7 +104,8 @@ const CLAUSE_END = new RegExp(
   "u",
 );
 /** <Subject 2>, hoarse older voice, speaks in Chinese: how somebody sounds divides no sentence. */
-const TONE = /(?<=<Subject\s*\d+>)\s*(?:[,，][^<。！？!?\n"“「]*[,，]|[（(][^<)）\n]*[)）])\s*(?=speaks)/gi;
+const TONE =
+  /(?<=<Subject\s*\d+>)\s*(?:[,，][^<。！？!?\n"“「]*[,，]|[（(][^<)）\n]*[)）][,，]?)\s*(?=speaks)/gi;
 
 const trimmed = (text: string) => text.replace(SHOT_HEAD, "").replace(EDGES, "");
 

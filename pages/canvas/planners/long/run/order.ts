@@ -151,7 +151,7 @@ export function whomToAskFor(canvas: Canvas, node: CanvasNode) {
 
 type Question = (goOn: () => unknown) => unknown;
 
-/** Who has an answer waits here for whoever was pressed before: none would else see the other coming. */
+/** Whoever has an answer waits for the clip that was pressed before, and its dialog: none would else see the other coming. */
 const turns = new WeakMap<Canvas, Promise<unknown>>();
 
 /** What comes before a card's own generation; nothing when it is no part of a film. */
@@ -171,8 +171,6 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
       try {
         await ask();
         await before;
-        // Whoever is asked something else answers that first.
-        await until(() => isStopped || canvas.ui.modalRoot.hidden);
       } finally {
         busy?.end();
       }
@@ -188,7 +186,7 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
     const ordered = order().finally(() => (isOver = true));
     turns.set(
       canvas,
-      until(async () => isOver || (await isComing())),
+      until(async () => (isOver && canvas.ui.modalRoot.hidden) || (await isComing())),
     );
     await ordered;
   };
@@ -208,10 +206,12 @@ function questionBefore(canvas: Canvas, node: CanvasNode): Question | undefined 
   const project = canvas.projectMark();
   const old = oldBeginning(canvas, node);
   /** Whoever has gone on to another project meanwhile would have it made there, without its pictures. */
-  const ask = (question: PlannerDialog) =>
-    canvas.projectMark() === project
-      ? openDialog(canvas, question)
-      : canvas.toast(`「${node.title}」还没有提交：回到它的项目，再点一次生成`, "alert");
+  async function ask(question: PlannerDialog) {
+    // Whoever is asked something else answers that first.
+    await until(() => canvas.ui.modalRoot.hidden);
+    if (canvas.projectMark() === project) openDialog(canvas, question);
+    else canvas.toast(`「${node.title}」还没有提交：回到它的项目，再点一次生成`, "alert");
+  }
 
   if (pictures.length + clipsToMake.length + heard.length === 0 && !lacksSamples) {
     if (isFrame) return undefined;
