@@ -520,3 +520,37 @@ test.each([true, false])(
     );
   },
 );
+
+const namesSent = ({ films }: Talk) =>
+  films().map(({ refAudios }) => refAudios.map((src: string) => src.split("/").at(-1)));
+
+test.each([
+  ["is nobody's, silences nobody", '{"same":{}}', [["夜.mp3"], ["夜.mp3", "周桂芬 of 1"]]],
+  ["of which nobody knows whose it is, is for all", "", [["夜.mp3"], ["夜.mp3"]]],
+])("a sound beside a drama's clips that %s", async (_, content, sent) => {
+  const talk = await talkOf(true, [[MOTHER], [MOTHER]]);
+  const { canvas, card, clips, order } = talk;
+  Object.assign(canvas.bridge!.mirabo, { planChat: async () => ({ content }) });
+  const { id: from } = card("audio", "夜.mp3");
+  for (const { id: to } of clips()) canvas.state.edges.push({ id: from + to, from, to });
+  for (const { id } of clips()) await order(id);
+  expect(namesSent(talk)).toEqual(sent);
+});
+
+test("a sample stays with its person, and is not sent to whoever takes their place on a card", async () => {
+  const talk = await talkOf(false, [BOTH, [MOTHER]], BOTH);
+  await talk.run();
+  const [, clip] = talk.clips();
+  clip.prompt = clip.prompt!.replaceAll(MOTHER, DAUGHTER);
+  await talk.order(clip.id);
+  expect(talk.heard().map((voices) => Object.keys(voices))).toEqual([BOTH, [MOTHER], [DAUGHTER]]);
+});
+
+test("an agent's new voice for somebody takes the place of one whose card was deleted", async () => {
+  const talk = await withoutCard(true, false);
+  const { id, prompt } = talk.clip;
+  const reference_node_ids = [...picturesOf(talk, id), talk.card("audio", `${MOTHER}，更慢`).id];
+  talk.call("canvas_update_node", { id, prompt: prompt!.replace("账本", "账簿"), reference_node_ids });
+  await talk.order(id);
+  expect(namesSent(talk).at(-1)).toEqual([`${MOTHER}，更慢`]);
+});
