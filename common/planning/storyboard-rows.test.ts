@@ -25,6 +25,15 @@ test("an empty row or column changes no clip, and one that is filled in those wh
   expect(changed()).toEqual([2]);
 });
 
+test("a line is the same with another count, and not with other words", () => {
+  const [before, recounted, other] = [
+    "「趁热，快吃。」2.8s（14字）",
+    "「趁热，快吃。」2.8s （4字）",
+    "「趁热。」2.8s（14字）",
+  ].map((line) => [["Shot 1｜0–4s", "Clip1", line]]);
+  expect([recounted, other].map((now) => changedShots(before, now, 1).length)).toEqual([0, 1]);
+});
+
 test("a text that has gone to another column is a change", () => {
   const [before, now] = [
     ["玻璃碎了", ""],

@@ -79,10 +79,12 @@ export function clipNumbers(
 
 /** A clip knows neither the number of a shot in its film nor when it begins there, only how long it lasts. */
 export const lengthIn = (cell: string) => parseRowSeconds("", cell) || cleanText(cell).replace(/\d+/, "");
+/** 「趁热。」（2字） says the same with another count. */
+const COUNT = /\s*[（(]\s*约?\s*\d+\s*字\s*[）)]/g;
 const toldIn = ([time = "", name = "", ...cells]: string[] = []) => [
   lengthIn(time),
   name.replace(CLIP, ""),
-  ...cells,
+  ...cells.map((cell) => cell.replace(COUNT, "")),
 ];
 
 /** Without the empty rows and columns, which the table's menu adds. */

@@ -175,3 +175,17 @@ test("in a storyboard that numbers no clips, one is old for as long as it says w
   await film.say("再加一段", ...film.retable([...film.rows(), CLOSING.toSpliced(1, 1)]), laid(3, "打烊了。"));
   expect(film.question()).toBeUndefined();
 });
+
+test("a clip that is rewritten one message after its storyboard is old for as long as it does not say the new line", async () => {
+  const film = await openFilm();
+  const cry = film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“有虾。”") : row));
+  await film.say("第一句改成有虾", ...film.retable(cry));
+  const { text } = film.question()!;
+  await film.say(
+    "第一段要下雨，桌上有虾",
+    ...film.rewrite(1, { prompt: promptOf("嗯。", "桌上有虾的雨夜") }),
+  );
+  expect(film.question()?.text).toBe(text);
+  await film.say("第一段重做", ...film.rewrite(1, { prompt: promptOf("有虾。") }));
+  expect([film.question(), film.lines()[0]]).toEqual([undefined, "有虾。"]);
+});

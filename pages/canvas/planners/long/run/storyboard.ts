@@ -172,6 +172,20 @@ function isOldSaid(canvas: Canvas, table: CanvasNode, lines: string[]): boolean 
   );
 }
 
+/** Whoever rewrites a clip later puts there what its storyboard says by now, in place of the old lines. */
+function saysNewLines(canvas: Canvas, table: CanvasNode, clip: CanvasNode): boolean {
+  const { segment_index = 0, filmed, prompt } = clip;
+  const written = filmed?.rows ?? rowsOfClip(table.filmed?.rows ?? [], segment_index);
+  const [old, now, said] = [
+    linesIn(table, written),
+    shotsTold(canvas, table, clip).lines,
+    quotedLines(prompt),
+  ].map((lines) => lines.map(normalizeDialogueForMatch));
+  const gone = old!.filter((line) => !now!.includes(line));
+  const isNew = gone.length > 0 || now!.some((line) => !old!.includes(line));
+  return isNew && now!.every((line) => said!.includes(line)) && !gone.some((line) => said!.includes(line));
+}
+
 /** `isAny`: also of shots without a number. */
 function noteTold(canvas: Canvas, table: CanvasNode, clip: CanvasNode, isAny = true) {
   const { columns = [], filmed } = table;
@@ -213,7 +227,9 @@ export function noteWritten(canvas: Canvas, clip: CanvasNode, { run, wish }: Wri
     const { own } = numbersIn(canvas, table);
     const isOpen = rowsOfClip(table.rows ?? [], 0).length > 0;
     const follows =
-      (isOpen ? own : [clip]).some(({ filmed }) => filmed?.inRun === run) || updatesFilm(wish, film);
+      (isOpen ? own : [clip]).some(({ filmed }) => filmed?.inRun === run) ||
+      updatesFilm(wish, film) ||
+      saysNewLines(canvas, table, clip);
     // One that is laid anew may repeat what the storyboard said before.
     const isFirst = isNew && rowsOfClip(table.filmed?.rows ?? [], segment_index).length === 0;
     if (!follows && !isFirst) return;
