@@ -546,11 +546,15 @@ test("a sample stays with its person, and is not sent to whoever takes their pla
   expect(talk.heard().map((voices) => Object.keys(voices))).toEqual([BOTH, [MOTHER], [DAUGHTER]]);
 });
 
-test("an agent's new voice for somebody takes the place of one whose card was deleted", async () => {
+test.each([
+  ["and connects another voice", "账本", "账簿", [`${MOTHER}，更慢`]],
+  ["and exchanges its speaker", "<Subject 1> speaks", "<Subject 2> speaks", []],
+])("a deleted voice goes from a clip that an agent writes anew %s", async (_, from, to, titles) => {
   const talk = await withoutCard(true, false);
   const { id, prompt } = talk.clip;
-  const reference_node_ids = [...picturesOf(talk, id), talk.card("audio", `${MOTHER}，更慢`).id];
-  talk.call("canvas_update_node", { id, prompt: prompt!.replace("账本", "账簿"), reference_node_ids });
+  const voices = titles.map((title) => talk.card("audio", title).id);
+  const reference_node_ids = [...picturesOf(talk, id), ...voices];
+  talk.call("canvas_update_node", { id, prompt: prompt!.replace(from, to), reference_node_ids });
   await talk.order(id);
-  expect(namesSent(talk).at(-1)).toEqual([`${MOTHER}，更慢`]);
+  expect(namesSent(talk).at(-1)).toEqual(titles);
 });
