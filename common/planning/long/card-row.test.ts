@@ -45,6 +45,23 @@ test.each([
   expect([now.text, now.line]).toEqual([text, line]);
 });
 
+test.each([
+  ["right behind them", (typed: string) => FIRST.replace("” ", `” ${typed} `)],
+  ["at the end", (typed: string) => `${FIRST} ${typed}`],
+])("what was typed behind the lines of a first card happens after them: %s", (_, typedIn) => {
+  const record = { written: FIRST, rawPrompt: "她推开门。", dialogue: "妈，我回来了。" };
+  const compiled = (typed: string, change = (text: string) => text) => {
+    const film = { turns: turnsOf(record.dialogue, []), people: ["阿远"] };
+    const { text, ending, line } = rowOnCard(typedIn(typed), record, film);
+    return compileLongfilmH3Prompt({ shot: { rawPrompt: change(text), ending, line } });
+  };
+  expect(compiled("阿远笑着说：「我也是。」")).toMatch(
+    /她推开门。 .*妈，我回来了.* 阿远笑着说：「我也是。」/,
+  );
+  expect(compiled("她推开门。"), "the same happens again").toMatch(/她推开门。 .*妈，我回来了.*她推开门。/);
+  expect(compiled("他笑了。", (text) => text.replace("他笑了", "她笑了"))).toMatch(/她笑了。 .*妈，我回来了/);
+});
+
 test("a word that is changed in an inner shot is changed there", () => {
   const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
   const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };

@@ -25,6 +25,8 @@ export interface CardRow {
   /** Who says what: 老周：外面下雨了。 Where its user has laid it out, these are quoted in its text. */
   line: string;
   looks: string;
+  /** What was typed behind the lines of a card that was never sent. */
+  ending?: string;
   /** What happens in each inner shot. */
   beats?: LongVideoShotRecord["beats"];
   /** Whoever stands now wherever one of the people stood: agents exchange a name in all of a text. */
@@ -146,6 +148,7 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
   const shown = [text.replace(looksNow, ""), ...how].join(" ");
   return {
     text: cleanText(shown),
+    ending: said && cleanText(withoutDirectives(card.slice(to + spoken.length))),
     looks: looksNow || (isFirst ? "" : looks),
     line: line.filter(Boolean).join("\n"),
   };

@@ -159,6 +159,8 @@ interface KeptWithClip {
   beats?: LongfilmBeat[];
   /** Every compile starts from it. */
   rawPrompt?: string;
+  /** The end of that text, where it was typed behind the lines: it happens after them. */
+  ending?: string;
   structured?: boolean;
   /** The card as it was read last, where its user has changed it; `written` is then what the program would say. */
   readAs?: string;
@@ -216,10 +218,11 @@ export interface LongVideoShotRecord extends KeptWithClip {
 }
 
 export function keptWithClip(shot: KeptWithClip): Record<keyof KeptWithClip, unknown> & KeptWithClip {
-  const { rawPrompt, structured, readAs, beats, looks, sfx } = shot;
+  const { rawPrompt, ending, structured, readAs, beats, looks, sfx } = shot;
   const { dialogue, said, characters, isRead, listenedSrc, leadSrc } = shot;
   const told = {
     rawPrompt,
+    ending,
     structured,
     readAs,
     beats,

@@ -30,6 +30,7 @@ export interface SegmentPromptOptions {
   shot?: {
     rawPrompt?: string;
     prompt?: string;
+    ending?: string;
     line?: string;
     sfx?: string;
     /** Of the people in it. */
@@ -84,6 +85,8 @@ function voiceOf(speaker: string | undefined, voices: Voice[], cast: string[]): 
   );
 }
 
+const sentences = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(" ");
+
 /** What both layouts are made of. */
 function piecesOf(text: string, options: SegmentPromptOptions) {
   const { shot = {}, storyBible, audioSource = "segments" } = options;
@@ -100,7 +103,12 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
   const ambience = cleanText(storyBible?.sharedSoundscape) || DEFAULT_AMBIENCE;
   const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
-    body,
+    /** What happens, and what is said before the end of that. */
+    sceneWith(cue: string) {
+      const { ending = "" } = shot;
+      const at = body.length - (body.endsWith(ending) ? ending.length : 0);
+      return sentences(body.slice(0, at).trim(), cue, body.slice(at));
+    },
     style: cleanText(storyBible?.styleBible) || DEFAULT_STYLE,
     soundscape: `overall_soundscape: ${ambience} ${actionSound}`.trim(),
     /** Empty without a timeline. */
@@ -137,11 +145,10 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
 }
 type Pieces = ReturnType<typeof piecesOf>;
 
-const sentences = (...parts: (string | undefined | false)[]) => parts.filter(Boolean).join(" ");
-
-function threeFields({ style, body, soundscape, beatLines, dialogueCue }: Pieces): string {
-  const timeline = beatLines().join(` ${CUT} `) || `[Shot 1] ${body}`;
-  const description = sentences(style, timeline, dialogueCue(), CLEAN_FRAME_POSITIVE);
+function threeFields({ style, soundscape, beatLines, dialogueCue, sceneWith }: Pieces): string {
+  const [beats, cue] = [beatLines().join(` ${CUT} `), dialogueCue()];
+  const timeline = beats ? sentences(beats, cue) : `[Shot 1] ${sceneWith(cue)}`;
+  const description = sentences(style, timeline, CLEAN_FRAME_POSITIVE);
   return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
 }
 
@@ -181,8 +188,7 @@ function sixFields(
             (keyframe && `起幅严格对齐 ${keyframe} 的构图、机位与光影，随后自然展开运动。`),
           !isContinuation && refClip && `沿用 ${refClip} 的机位运动与节奏。`,
           identity && `${identity}。`,
-          pieces.body,
-          cue,
+          pieces.sceneWith(cue),
           CLEAN_FRAME_POSITIVE,
         );
 

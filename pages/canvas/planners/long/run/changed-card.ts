@@ -138,6 +138,7 @@ export function adoptUsersPrompt(canvas: Canvas, group: LongNode, shot: LongNode
     isRead: now.isRead,
     said: now.said,
     rawPrompt: now.prompt,
+    ending: card.ending ?? record.ending,
     dialogue: card.isOwn ? card.line : card.line && now.line,
     structured: card.isOwn === true,
     beats: card.beats ?? [],
