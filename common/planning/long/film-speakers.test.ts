@@ -184,3 +184,29 @@ test("the shot that a sentence begins with is no part of its speaker's name", ()
     "何阿姨说",
   ]);
 });
+
+test.each([
+  'At 00:10.700 Referencing <Subject 3>, 50mm snap push-in: <Subject 2>, calm soft voice, speaks immediately on the cut in Chinese: "走吧"',
+  'over the shoulder of <Subject 1>: <Subject 2> (calm, soft) speaks in Chinese: "走吧"',
+  '<Subject 1> freezes; <Subject 2>, calm soft voice, speaks in Chinese: "走吧"',
+])("whoever stands directly before what is spoken says it, whatever the shot shows before: %s", (shot) => {
+  const keyframe = "Single-frame keyframe reference from @<ref:c> anchoring the matching shot composition";
+  const told = clipOf("婆婆，来自 @<ref:a>", "小姑，来自 @<ref:b>").replace(
+    "\n\n",
+    `\n<Subject 3>: ${keyframe}\n\n`,
+  );
+  const talk = filmOf([`${told}\n[Shot 4] ${shot}`]);
+  expect(speakersOf(talk).clips.get("0")).toMatchObject([
+    { lines: ["第1句话"] },
+    { lines: ["第2句话", "走吧"] },
+  ]);
+  expect(whoSpeaksIn(talk)).toBeUndefined();
+});
+
+test.each([
+  '<Subject 1>, facing <Subject 2>, hoarse voice, speaks in Chinese: "走吧"',
+  'An off-screen voice behind <Subject 2> speaks in Chinese: "走吧"',
+])("whom somebody only faces or stands behind does not say the line: %s", (shot) => {
+  const talk = filmOf([`${clipOf("婆婆，来自 @<ref:a>", "小姑，来自 @<ref:b>")}\n[Shot 4] ${shot}`]);
+  expect(whoSpeaksIn(talk)).toBeDefined();
+});

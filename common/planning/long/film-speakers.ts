@@ -98,7 +98,10 @@ function definedIn(
 
 const SHOT_HEAD = /^\s*(?:\[Shot\s*\d+\]\s*)?(?:At [\d:.]+,?\s*)?/i;
 const QUOTE = /[“"「][^”"」\n]*[”"」]|<d>.*?<\/d>/i;
-const SENTENCE_END = new RegExp(`${QUOTE.source}|[。！？!?\\n]|\\.\\s`);
+/** Of whoever stands directly before "speaks" nothing else in the sentence matters. */
+const SENTENCE_END = new RegExp(
+  `${QUOTE.source}|[。！？!?\\n]|\\.\\s|[,，;；:：—](?=\\s*<Subject\\s*\\d+>\\s*speaks)`,
+);
 const CLAUSE_END = new RegExp(
   `${SENTENCE_END.source}|[，,；;](?!\\s*speaks)|(?<=\\p{Script=Han})\\s(?!<)`,
   "u",
@@ -148,15 +151,16 @@ function tellingsIn(
       // <d>[林夏] 外婆！</d> names its speaker.
       const before = chunk.slice(0, at) + (/^<d>\s*\[([^\]]+)/i.exec(quote)?.[1] ?? "");
       const since = before.split(QUOTE).at(-1) ?? "";
-      const clause = trimmed(before.replace(TONE, " ").trimEnd().split(CLAUSE_END).at(-1) ?? "");
+      const told = before.replace(TONE, " ").trimEnd();
+      const clause = trimmed(told.split(CLAUSE_END).at(-1) ?? "");
       if (trimmed(since) || !speaker) {
         // The words behind a line may tell it, too.
         const [behind = ""] = /^[^“"「<。！？!?\n]*[。！？!?]/.exec(chunk.slice(at + quote.length)) ?? [];
-        const told = trimmed(readable(since).slice(-160) + `「${cutTo(text, 40)}」` + readable(behind));
+        const words = trimmed(readable(since).slice(-160) + `「${cutTo(text, 40)}」` + readable(behind));
         const name = cutTo(nameIn(readable(clause)), 12);
-        const named = namedIn(people, before.trimEnd().split(SENTENCE_END).at(-1) ?? "");
+        const named = namedIn(people, told.split(SENTENCE_END).at(-1) ?? "");
         const isTold = named.length === 1 && begins(named[0], clause);
-        speaker = isTold ? named[0] : { key: told, name, rawAlias: told, isUnclear: true };
+        speaker = isTold ? named[0] : { key: words, name, rawAlias: words, isUnclear: true };
       }
       const again = tellings.find(({ key }) => key === speaker?.key);
       if (again) again.lines.push(text);

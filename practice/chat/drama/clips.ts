@@ -43,7 +43,9 @@ function clipPrompt(subjects: string[], shots: Shot[]): string {
       `[Shot ${index + 1}]`,
       index > 0 && `At ${stamp(at)},`,
       keyframe && `Referencing ${keyframe},`,
-      `tight close-up over ${product ?? "the ledger"}, brows knotted, a sleeve rustles.`,
+      index > 0 && index === shots.length - 1 && line
+        ? "50mm snap push-in:"
+        : `tight close-up over ${product ?? "the ledger"}, brows knotted, a sleeve rustles.`,
       line &&
         `${speaker}, ${toneOf(speaker)}, speaks in Chinese with brisk 1.3x rapid short-drama cadence without mid-sentence pause: "${line}"`,
     ]

@@ -558,3 +558,88 @@ test.each([
   await talk.order(id);
   expect(namesSent(talk).at(-1)).toEqual(titles);
 });
+
+test.each([true, false])(
+  "once a voice card was deleted its person alone is listened for, and nobody who came since the take; a drama: %s",
+  async (isDrama) => {
+    const { run, canvas, clips, call, card } = await talkOf(isDrama, [BOTH, BOTH, BOTH]);
+    await run();
+    const [, { id, prompt = "" }] = clips();
+    const listenedFor = () =>
+      call("canvas_get_node", { id, with_speakers: true }).data.speakers.map(({ name }: Fields) => name);
+    const remove = (who: string) => {
+      const voice = canvas.state.nodes.find(({ src }) => src?.endsWith(`${who} of 1`))!;
+      call("canvas_graph_op", { action: "delete", node_id: voice.id });
+    };
+    remove(MOTHER);
+    expect(listenedFor()).toEqual([MOTHER]);
+    if (!isDrama) return;
+    remove(DAUGHTER);
+    const [old] = canvas.videoImageReferences(canvas.nodeById(id)!);
+    canvas.nodeById(id)!.prompt = prompt.replaceAll(old.id, card("image", "角色_3_阿姨").id);
+    expect(listenedFor()).toEqual([DAUGHTER]);
+  },
+);
+
+test("whoever takes another's place in a copied film is not heard in the takes that came with it", async () => {
+  const { run, canvas, copied, call, card, clips } = await talkOf(true, [BOTH, BOTH]);
+  await run();
+  const { id } = copied().get(clips()[1].id)!;
+  const [old] = canvas.videoImageReferences(canvas.nodeById(id)!);
+  const clip = canvas.nodeById(id)!;
+  clip.prompt = clip.prompt!.replaceAll(old.id, card("image", "角色_3_阿姨").id);
+  const { speakers } = call("canvas_get_node", { id, with_speakers: true }).data;
+  expect(speakers).toMatchObject([{ name: DAUGHTER }]);
+});
+
+test("of clips that are pressed one after the other none is refused while a voice is cut for the one before", async () => {
+  const { canvas, clips, films, settled, tools } = await talkOf(true, [[MOTHER], [MOTHER], [MOTHER]]);
+  for (const [at, clip] of clips().entries())
+    clip.prompt = `<Subject 1>: ${["旁白", "小学生", "男孩"][at]}\n<Subject 1> speaks: "${lineOf(MOTHER, at)}"`;
+  const after = <T>(ms: number, value?: T) => new Promise<T>((go) => setTimeout(go, ms, value));
+  const content = '{"same":{"2":1,"3":1}}';
+  Object.assign(canvas.bridge!.mirabo, { planChat: () => after(1000, { content }) });
+  const cut = tools.extractVoices.getMockImplementation()!;
+  tools.extractVoices.mockImplementation(async (wish) => after(60_000).then(() => cut(wish)));
+  const { modalRoot } = canvas.ui;
+  const { openModal } = canvas.ui;
+  canvas.ui.openModal = (markup: string) => {
+    const dialog = openModal(markup)!;
+    modalRoot.hidden = false;
+    setTimeout(() => {
+      modalRoot.hidden = true;
+      dialog.querySelector<HTMLElement>(".primary")!.click();
+    }, 2000);
+    return dialog;
+  };
+  for (const clip of clips()) void canvas.submitGeneration(clip);
+  await settled(after(200_000));
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1]);
+});
+
+test("an undo leaves the voices that were cut for a clip", async () => {
+  const { canvas, clips, order } = await talkOf(true, [[MOTHER], [MOTHER]]);
+  for (const { id } of clips()) await order(id);
+  const voices = () => canvas.state.nodes.filter(({ type }) => type === "audio").length;
+  canvas.undo();
+  expect(voices()).toBe(1);
+});
+
+test.each([
+  ["first", [2, 1]],
+  ["last", [1, 2]],
+])("whoever speaks beside somebody on a photo without a name keeps their voice: %s", async (_, order) => {
+  const { canvas, card, films, run } = await talkOf(true, []);
+  const photos = ["IMG_3312.jpg", "角色_2_小武"].map((title) => card("image", title));
+  const defined = photos.map(({ id }, at) => `<Subject ${at + 1}>: Character from @<ref:${id}>.`).join("\n");
+  const { group } = segmentGroupOf(canvas, "一碗面");
+  for (const at of [1, 2]) {
+    const said = order.map((who) => `<Subject ${who}> speaks in Chinese: "面${at}要趁热吃${who}"`).join(" ");
+    const prompt = `subject_definitions:\n${defined}\n\ndetailed_description:\n[Shot 1] ${said}`;
+    const clip = canvas.addNode("video", { prompt, segment_group: "一碗面", segment_index: at })!;
+    for (const { id } of photos) canvas.state.edges.push({ id: id + clip.id, from: id, to: clip.id });
+    addSegment(canvas, group, clip);
+  }
+  await run(group as LongNode);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 2]);
+});

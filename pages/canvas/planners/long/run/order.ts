@@ -6,7 +6,7 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
 import { CANCEL, openDialog, type PlannerDialog, paragraph, priceLine } from "../../dialog";
-import { asOneStep, holdGroup, refusesAsBusy, workOn } from "../../group-work";
+import { asOneStep, groupWorkOf, holdGroup, refusesAsBusy, workOn } from "../../group-work";
 import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
   isLongFilm,
@@ -181,12 +181,15 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
       });
       await then?.(goOn);
     };
-    let isOver = false;
-    const isComing = () => canvas.workIn(mark, () => isShotRunning(canvas, canvas.nodeById(node.id) ?? node));
-    const ordered = order().finally(() => (isOver = true));
+    let isAsked = false;
+    const ordered = order().finally(() => (isAsked = true));
+    const isOver = () =>
+      // What its dialog has begun goes on in the film, which takes one work at a time.
+      (isAsked && canvas.ui.modalRoot.hidden && !groupWorkOf(canvas, { id: node.parentId ?? "" })) ||
+      isShotRunning(canvas, canvas.nodeById(node.id) ?? node);
     turns.set(
       canvas,
-      until(async () => (isOver && canvas.ui.modalRoot.hidden) || (await isComing())),
+      until(() => canvas.workIn(mark, isOver)),
     );
     await ordered;
   };
@@ -251,7 +254,8 @@ function questionBefore(canvas: Canvas, node: CanvasNode): Question | undefined 
       await whileRunning(canvas, work, id);
       const speakers = (await work.read((now) => voicedPeople(canvas, now))) ?? new Set();
       const wanted = new Set([...due, node.id]);
-      await tryLockGroupVoicesFromSeedShot(canvas, work, id, speakers, wanted).catch((error) => {
+      // An undo leaves them on the canvas: they are paid for, and others speak with them.
+      await tryLockGroupVoicesFromSeedShot(canvas, held, id, speakers, wanted).catch((error) => {
         throw new Error(`${friendlyMessage(error)}。${ALONE}`);
       });
     }

@@ -32,7 +32,7 @@ export const isMadeOrComing = (canvas: Canvas, clip: LongNode) =>
 
 /** Whoever has come into a clip's words since it was sent speaks only in the next take. */
 function isHeardIn(canvas: Canvas, group: LongNode, clip: LongNode, { key }: VoiceRole): boolean {
-  const { speaking, filmOrder } = clip.longform;
+  const { speaking, filmOrder = clip.orderedAs } = clip.longform;
   const rootOf = spokenIn(canvas, group)?.rootOf;
   const isNoted = speaking && isMadeOrComing(canvas, clip) && filmOrder === clip.orderedAs;
   return !rootOf || !key || !isNoted || speaking.some((one) => rootOf(one) === rootOf(key));
@@ -98,8 +98,8 @@ export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "n
   const group = canvas.nodeById(clip.parentId);
   if (!isLongShot(clip) || !isLongGroup(group)) return [];
   const voiced = voicedPeople(canvas, group);
-  const speakers = [...voiced, ...ownVoices(canvas, group, [clip]).people];
-  const roles = rolesOf(canvas, group, clip);
+  const speakers = [...voiced, ...ownVoices(canvas, group, [clip]).voices.map(({ owner }) => owner)];
+  const roles = rolesOf(canvas, group, clip).filter((role) => isHeardIn(canvas, group, clip, role));
   // Whoever speaks here in a voice of the user's may have none in the clips that wait.
   const waiting = lendersOf(canvas, group, voiced).find((one) => one.clip === clip)?.roles ?? [];
   const isLacking = ({ name }: VoiceRole) =>

@@ -217,7 +217,7 @@ function voicesFor(canvas: Canvas, group: LongNode, shot: LongNode, added: strin
   const left = leftVoices(canvas, group, shot);
   const ranked = [...voices.toReversed().sort((a, b) => rankOf(b) - rankOf(a)), ...left];
   const own = [...voices, ...left].filter(
-    (voice) => isNumberedRole(voice.name) || ranked.find((one) => isSameSpeaker(one, voice)) === voice,
+    (voice) => isNumberedRole(voice.name) || ranked.find((one) => isSameSpeaker(voice, one)) === voice,
   );
   if (spokenIn(canvas, group))
     return rolesOf(canvas, group, shot).flatMap(({ name }) => own.find((voice) => voice.name === name) ?? []);
