@@ -52,6 +52,25 @@ test.each([
   expect(sceneOf(retold(change(before, changes), before, now, NAMES).prompt)).toMatch(sent);
 });
 
+test.each([
+  [
+    "is still defined",
+    "外婆，花白头发，深蓝色碎花棉布上衣，戴老花镜，声音沙哑温和，说话慢。",
+    /^<Subject 3>：外婆/m,
+    "<Subject 3> 抬头",
+  ],
+  ["and only speaks is not", "「终于找到了。」", /^(?!.*终于找到了)/s, "<Subject 2> 抬头"],
+])("whoever was told in words alone %s when somebody joins", (_, words, head, scene) => {
+  const before = composed(["老周"]);
+  const card = change(before, [
+    ["<Audio 1>：", `<Subject 2>：${words}\n<Audio 1>：`],
+    ["老周推开", "<Subject 2> 抬头看着门，老周推开"],
+  ]);
+  const { prompt } = retold(card, before, composed(NAMES), NAMES);
+  expect(prompt.slice(0, prompt.indexOf("summary:"))).toMatch(head);
+  expect(sceneOf(prompt)).toContain(scene);
+});
+
 test("two people who are exchanged in all of a card do not keep each other's face and voice", () => {
   const before = composed(NAMES);
   const card = before.replace(/老周|阿梅/g, (name) => NAMES[1 - NAMES.indexOf(name)]);

@@ -100,6 +100,11 @@ const definedIn = (card: string) =>
 
 type Defined = ReturnType<typeof definedIn>;
 
+/** Those whom somebody has defined there in words alone, and not a line: <Subject 2>：「终于找到了。」 */
+const TOLD = /^(<Subject \d+>)\s*[:：](?!\s*[「“"])(?!.*@<ref:).*\n/gm;
+const toldIn = (card: string) =>
+  [...headOf(card).matchAll(TOLD)].map(([line, tag]) => ({ tag, id: line, is: line }));
+
 /** A part of a card with the numbers that its pictures and voices have elsewhere; those that have gone leave none. */
 const renumbered = (part: string, from: Defined, to: Defined) =>
   part.replace(TAG, (tag) => {
@@ -120,14 +125,27 @@ export function retold(changed: string, written: string, composed: string, names
   const isSame = had.every(isIn(now)) && now.every(isIn(known));
   const next = isSame ? renumbered(composed, now, known) : composed;
   const opening = openingOf(written);
-  const typed = isSame ? "" : typedInHead(card, written);
+  const told = isSame ? [] : toldIn(card);
+  // Their numbers come behind those of the pictures.
+  const { length: shown } = now.filter(({ tag }) => tag.startsWith("<Subject"));
+  const toldNow = told.map((one, at) => ({ ...one, tag: `<Subject ${shown + at + 1}>` }));
+  const head = headOf(isSame ? card : next).replace(
+    /^subject_definitions:\n(?:<.*\n)*/,
+    (all) => all + toldNow.map(({ tag, id }) => id.replace(TAG, tag)).join(""),
+  );
+  const typed = isSame
+    ? ""
+    : typedInHead(
+        told.reduce((text, { id }) => text.replace(id, ""), card),
+        written,
+      );
   const scene = halvesOf(card)[1].replace(SCENE, SCENE.exec(next)?.[0] ?? "");
-  const told = (opening && scene.includes(opening) ? scene.split(opening) : [scene])
-    .map((part) => (isSame ? part : renumbered(part, known, now)))
+  const happens = (opening && scene.includes(opening) ? scene.split(opening) : [scene])
+    .map((part) => (isSame ? part : renumbered(part, [...told, ...known], [...toldNow, ...now])))
     .join(openingOf(next))
     .replace(OPENING, (all) => (typed ? `${all} ${typed}` : all));
   const cues = [...next.matchAll(cuesIn(names))];
-  const spoken = told.replace(cuesIn(names), (all, _teller, had, how, words, end) => {
+  const spoken = happens.replace(cuesIn(names), (all, _teller, had, how, words, end) => {
     // Whoever has nothing to say would say anything.
     if (!words.trim()) return "";
     const at = cues.findIndex((one) => one[4] === words);
@@ -135,5 +153,5 @@ export function retold(changed: string, written: string, composed: string, names
     const isTold = isOwnCue(had, how) && !how.includes("<Audio");
     return teller ? teller + (isTold ? voice : "") + how + words + end : all;
   });
-  return { written: next, prompt: headOf(isSame ? card : next) + spoken };
+  return { written: next, prompt: head + spoken };
 }

@@ -152,6 +152,14 @@ function threeFields({ style, soundscape, beatLines, dialogueCue, sceneWith }: P
   return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
 }
 
+/** Not a line: <Subject 1>：「终于找到了。」 */
+const DEFINES_FIRST = /<Subject 1>\s*[:：](?!\s*[「“"])/;
+/** Whom a text defines by itself comes behind the film's own pictures. */
+const behind = (count: number, text: string) =>
+  DEFINES_FIRST.test(text)
+    ? text.replace(/<Subject (\d+)>/g, (_, own) => `<Subject ${Number(own) + count}>`)
+    : text;
+
 function sixFields(
   pieces: Pieces,
   { images, videos, audios }: H3References,
@@ -188,7 +196,7 @@ function sixFields(
             (keyframe && `起幅严格对齐 ${keyframe} 的构图、机位与光影，随后自然展开运动。`),
           !isContinuation && refClip && `沿用 ${refClip} 的机位运动与节奏。`,
           identity && `${identity}。`,
-          pieces.sceneWith(cue),
+          behind(subjects.length, pieces.sceneWith(cue)),
           CLEAN_FRAME_POSITIVE,
         );
 

@@ -118,7 +118,7 @@ test.each([
 const LINES = ["天还没亮，阿婆就起来和面。", "第一炉面包出来了。", "门口已经排起了队。"];
 
 /** A film with a narration and music, and an agent that joins it. */
-async function agentsFilm(audioSource: "narration" | "segments" = "narration", wishes = {}) {
+async function agentsFilm(audioSource: "narration" | "segments" | "original" = "narration", wishes = {}) {
   const beats = LINES.map((line, at) => ({ seconds: 10, prompt: `画面${at}`, line, characters: ["阿婆"] }));
   const film = await laidFilm(beats, { audioSource, ...wishes });
   const { canvas, group } = film;
@@ -305,6 +305,18 @@ test("an agent learns how whoever is to speak for themselves is heard beside a f
   const { id } = longfilmNarrationNode(canvas, group)!;
   const args = { audio_node_id: id, keep_clip_audio: true };
   expect(join({ group_id: group.id, ...args }).data).toMatchObject({ reading: id, notes: [] });
+});
+
+test("an agent learns what is said in the sound of a film's source, and how its segments are heard instead", async () => {
+  const { group, shots, run, call, join } = await agentsFilm("original");
+  await run();
+  const [{ note }] = call("canvas_list_nodes", { type: "group" }).data.nodes;
+  expect(note).toMatch(/沿用的原声.*originalLine.*keep_clip_audio: true/);
+  const [{ data }] = shots().map(({ id }) => call("canvas_get_node", { id }));
+  expect([data.originalLine, data.dialogue]).toEqual([LINES[0], undefined]);
+  expect(join({ group_id: group.id, keep_clip_audio: true }).data.notes).toEqual([
+    expect.stringContaining("只有各段原声"),
+  ]);
 });
 
 test("an agent that joins a film hears which of its words were changed since they were read, and which model reads them", async () => {
