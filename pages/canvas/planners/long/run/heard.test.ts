@@ -643,3 +643,17 @@ test.each([
   await run(group as LongNode);
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 2]);
 });
+
+test("a new recording takes the place of one whose card was deleted, also where no clip names that any more", async () => {
+  const { canvas, call, card, clips, films, order } = await talkOf(true, [[MOTHER], [MOTHER]]);
+  const [old, next] = ["old", "new"].map((name) =>
+    Object.assign(card("audio", `角色音色 · ${MOTHER}`), { src: `kelvo-media://media/${name}.wav` }),
+  );
+  for (const { id } of clips()) canvas.connectNodes(old.id, id);
+  await order(clips()[0].id);
+  call("canvas_graph_op", { action: "delete", node_id: old.id });
+  for (const clip of clips()) clip.prompt = clip.prompt!.replace(/; locked voice.*|\n<Audio.*/g, "");
+  canvas.connectNodes(next.id, clips()[0].id);
+  await order(clips()[0].id);
+  expect(films().map(({ refAudios }) => refAudios)).toEqual([[old.src], [next.src]]);
+});

@@ -92,7 +92,8 @@ function replacedVoices(canvas: Canvas, group: LongNode, shot: LongNode): string
   const connected = canvas.state.edges.filter(({ to }) => to === shot.id).map(({ from }) => from);
   const isNewer = (one: string, other: string) =>
     connected.indexOf(one) > connected.indexOf(other) &&
-    prompts.some((text) => text.includes(promptMarker(other)) && !text.includes(promptMarker(one)));
+    (!canvas.nodeById(other) ||
+      prompts.some((text) => text.includes(promptMarker(other)) && !text.includes(promptMarker(one))));
   return voices
     .filter(({ id, owner }) => voices.some((one) => owner && one.owner === owner && isNewer(one.id, id)))
     .map(({ id }) => id);
