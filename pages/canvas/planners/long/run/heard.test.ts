@@ -657,3 +657,13 @@ test("a new recording takes the place of one whose card was deleted, also where 
   await order(clips()[0].id);
   expect(films().map(({ refAudios }) => refAudios)).toEqual([[old.src], [next.src]]);
 });
+
+test.each([
+  ["an agent's film, which may have a next episode, everybody", true, BOTH],
+  ["a planned one whoever speaks on", false, [MOTHER]],
+])("of a clip that is listened to gets a voice card: in %s", async (_, isDrama, heard) => {
+  const { run, asked, films } = await talkOf(isDrama, [BOTH, [MOTHER]]);
+  await run();
+  expect(asked()).toEqual([heard.join()]);
+  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+});

@@ -55,7 +55,7 @@ export function lendersOf(
   group: LongNode,
   speakers: Set<string>,
   waiting = waitingSpeakers(canvas, group),
-): { clip: LongNode; roles: VoiceRole[] }[] {
+): { clip: LongNode; roles: VoiceRole[]; heard: VoiceRole[] }[] {
   const clips = longformShots(canvas, group)
     .filter(shotHasDialogue)
     .map((clip) => {
@@ -75,7 +75,7 @@ export function lendersOf(
     );
   return clips
     .filter(({ clip }) => !clip.src || clip.longform.listenedSrc !== clip.src)
-    .map(({ clip, heard }) => ({ clip, roles: heard.filter((role) => speaksOn(clip, role)) }))
+    .map(({ clip, heard }) => ({ clip, heard, roles: heard.filter((role) => speaksOn(clip, role)) }))
     .filter(({ roles }) => roles.length > 0);
 }
 
@@ -167,10 +167,12 @@ export async function tryLockGroupVoicesFromSeedShot(
     const seed = longShotById(canvas, seedId);
     if (!seed?.src || !isShotReady(seed)) return undefined;
     const shots = longformShots(canvas, group).filter((shot) => getsVoices(canvas, group, shot));
-    const rolesFor = (waiting: LongNode[]) =>
-      lendersOf(canvas, group, speakers, waiting).find(({ clip }) => clip === seed)?.roles;
-    const roles = rolesFor(shots.filter(({ id }) => due.has(id))) && rolesFor(shots);
-    if (!roles) return undefined;
+    const lentTo = (waiting: LongNode[]) =>
+      lendersOf(canvas, group, speakers, waiting).find(({ clip }) => clip === seed);
+    const lent = lentTo(shots.filter(({ id }) => due.has(id))) && lentTo(shots);
+    if (!lent) return undefined;
+    // Whoever speaks only here may speak on in an agent's next episode.
+    const roles = [...new Set([...lent.roles, ...(spokenIn(canvas, group) ? lent.heard : [])])];
     const held = hasVoices(canvas, group, speakers) ? "要用它的分段" : "后面的分段";
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
