@@ -189,3 +189,11 @@ test("a clip that is rewritten one message after its storyboard is old for as lo
   await film.say("第一段重做", ...film.rewrite(1, { prompt: promptOf("有虾。") }));
   expect([film.question(), film.lines()[0]]).toEqual([undefined, "有虾。"]);
 });
+
+test("a clip that has only the new line of its storyboard is still old for what else was changed there", async () => {
+  const film = await openFilm();
+  const [first, second, ...others] = film.rows();
+  film.type([first!.with(3, "老周说：“有虾。”"), second!.with(2, "他吹熄了蜡烛"), ...others]);
+  await film.say("第一句改成有虾", ...film.rewrite(1, { prompt: promptOf("有虾。") }));
+  expect([film.question()?.text, film.lines()[0]]).toEqual([expect.stringMatching(/^Shot 2 在/), "有虾。"]);
+});

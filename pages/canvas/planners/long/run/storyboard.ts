@@ -172,18 +172,27 @@ function isOldSaid(canvas: Canvas, table: CanvasNode, lines: string[]): boolean 
   );
 }
 
-/** Whoever rewrites a clip later puts there what its storyboard says by now, in place of the old lines. */
-function saysNewLines(canvas: Canvas, table: CanvasNode, clip: CanvasNode): boolean {
+/**
+ * Whoever rewrites a clip later puts there what its storyboard says by now, in place of the old lines. Whether it shows what
+ * else has changed in these shots, nobody knows.
+ */
+function noteNewLines(canvas: Canvas, table: CanvasNode, clip: CanvasNode) {
   const { segment_index = 0, filmed, prompt } = clip;
   const written = filmed?.rows ?? rowsOfClip(table.filmed?.rows ?? [], segment_index);
-  const [old, now, said] = [
-    linesIn(table, written),
-    shotsTold(canvas, table, clip).lines,
-    quotedLines(prompt),
-  ].map((lines) => lines.map(normalizeDialogueForMatch));
-  const gone = old!.filter((line) => !now!.includes(line));
-  const isNew = gone.length > 0 || now!.some((line) => !old!.includes(line));
-  return isNew && now!.every((line) => said!.includes(line)) && !gone.some((line) => said!.includes(line));
+  const { shots, lines } = shotsTold(canvas, table, clip);
+  const said = quotedLines(prompt).map(normalizeDialogueForMatch);
+  const isNoted = (row: string[], at: number) => {
+    const [old, now] = [row, shots[at]!].map((shot) => linesIn(table, [shot]).map(normalizeDialogueForMatch));
+    const due = [...old!, ...now!].every((line) => said.includes(line) === now!.includes(line));
+    return due && old!.join() !== now!.join();
+  };
+  if (shots.length !== written.length || !written.some(isNoted)) return;
+  const column = columnOfLines(table.columns ?? []);
+  const rows = written.map((row, at) =>
+    isNoted(row, at) ? row.toSpliced(column, 1, shots[at]![column]!) : row,
+  );
+  clip.filmed = { ...filmed, rows };
+  clip.dialogue = lines.filter(isSaidIn(clip)).join("\n");
 }
 
 /** `isAny`: also of shots without a number. */
@@ -222,21 +231,20 @@ export function noteWritten(canvas: Canvas, clip: CanvasNode, { run, wish }: Wri
   const table = tableOf(canvas, [clip]);
   if (!table) return;
   const { segment_index = 0, dialogue } = clip;
+  noteNewLines(canvas, table, clip);
   if (shotsBehind(canvas, table)([clip]).length > 0) {
     const film = withoutMarks(table.filmed?.film ?? "");
     const { own } = numbersIn(canvas, table);
     const isOpen = rowsOfClip(table.rows ?? [], 0).length > 0;
     const follows =
-      (isOpen ? own : [clip]).some(({ filmed }) => filmed?.inRun === run) ||
-      updatesFilm(wish, film) ||
-      saysNewLines(canvas, table, clip);
+      (isOpen ? own : [clip]).some(({ filmed }) => filmed?.inRun === run) || updatesFilm(wish, film);
     // One that is laid anew may repeat what the storyboard said before.
     const isFirst = isNew && rowsOfClip(table.filmed?.rows ?? [], segment_index).length === 0;
     if (!follows && !isFirst) return;
     noteTold(canvas, table, clip, follows);
-    // Whoever lays it says what is said there.
-    if (isNew) clip.dialogue = dialogue;
   }
+  // Whoever lays it says what is said there.
+  if (isNew) clip.dialogue = dialogue;
   clip.filmed = { ...clip.filmed, inRun: run };
 }
 
