@@ -62,6 +62,19 @@ test.each([
   expect(compiled("他笑了。", (text) => text.replace("他笑了", "她笑了"))).toMatch(/她笑了。 .*妈，我回来了/);
 });
 
+test("how a line is said stands before it, and what a stranger answers behind it, also with inner shots", () => {
+  const record = { rawPrompt: "她推开门。 他抬头。", dialogue: "阿宁：妈，我回来了。" };
+  const written = longfilmShotPrompt({ ...shot, prompt: record.rawPrompt, line: record.dialogue });
+  const card = written.replace("阿宁：", "阿宁笑着：").replace("了。”", "了。\n快递员：签收。” 他递过笔。");
+  const film = { turns: turnsOf(record.dialogue, ["阿宁"]), people: ["阿宁"] };
+  const { text, ending, line } = rowOnCard(card, { ...record, written }, film);
+  const told = /他抬头。 阿宁笑着。 .*妈，我回来了.* 快递员：「签收。」 他递过笔。/;
+  expect(compileLongfilmH3Prompt({ shot: { rawPrompt: text, ending, line } })).toMatch(told);
+  const beats = text.split(/(?=他抬头)/).map((prompt) => ({ prompt }));
+  const timed = { rawPrompt: text, ending, line, beats, cuts: [{ offset: 3 }] };
+  expect(compileLongfilmH3Prompt({ shot: timed })).toMatch(told);
+});
+
 test("a word that is changed in an inner shot is changed there", () => {
   const beats = ["推门", "坐下"].map((prompt) => ({ prompt, line: "" }));
   const record = { beats, cuts: [{ at: 3, offset: 3, label: "" }], rawPrompt: "推门 坐下" };

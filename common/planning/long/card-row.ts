@@ -112,14 +112,16 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
   const [quoted] = card.slice(to).split(DIRECTIVES.natural);
   const [spoken = "", behind = "", said = ""] =
     /^([^“"「]*)[“"「]((?:[^“”]|“[^“”]*”)*)[”"」]/s.exec(quoted) ?? [];
-  const words = [card.slice(0, from), typed, behind, card.slice(to + spoken.length)].join(" ");
+  const words = [[card.slice(0, from), typed, behind].join(" "), card.slice(to + spoken.length)];
+  const [first, last] = words.map(withoutDirectives);
   // The program's first words are told behind that mark, too.
-  const text = withoutDirectives(words).replace(/^\[Shot 1\](?! ?[\d.]+s)\s*/i, "");
+  const text = first.replace(/^\[Shot 1\](?! ?[\d.]+s)\s*/i, "");
   const looksNow = looksIn(text, looks, names);
   // A text that is written anew does not tell how they look.
   const isFirst = card.includes(DIRECTIVES.natural);
   // How somebody speaks is typed around their name; whoever types the whole line anew may leave that out.
   const how: string[] = [];
+  const answers: string[] = [];
   // Somebody may tell it as a sentence: 老周笑了。「来了。」
   const sentence = /^([^“"「：:]*[：:]?)\s*[“"「]([^“”"「」]*)[”"」]([^“”"「」：:]*)$/;
   const asLine = (told: string, before: string, words: string, behind: string) =>
@@ -142,13 +144,13 @@ function firstRow(card: string, { looks = "" }: LongVideoShotRecord, names: stri
     // What a stranger says stands among what happens.
     if (before) how.push(before);
     if (behind) how.push(`${name}${behind}。`);
-    if (!lead) how.push(`${other}「${one.slice(other.length).trim()}」`);
+    if (!lead) (at > 0 ? answers : how).push(`${other}「${one.slice(other.length).trim()}」`);
     return lead ? `${name}：${one.slice(lead.length)}` : "";
   });
-  const shown = [text.replace(looksNow, ""), ...how].join(" ");
+  const ending = cleanText([...answers, last].join(" "));
   return {
-    text: cleanText(shown),
-    ending: said && cleanText(withoutDirectives(card.slice(to + spoken.length))),
+    text: cleanText([text.replace(looksNow, ""), ...how, ending].join(" ")),
+    ending,
     looks: looksNow || (isFirst ? "" : looks),
     line: line.filter(Boolean).join("\n"),
   };

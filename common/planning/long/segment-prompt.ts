@@ -103,11 +103,12 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
   const ambience = cleanText(storyBible?.sharedSoundscape) || DEFAULT_AMBIENCE;
   const actionSound = sfx ? `物理动作声：${sfx}。` : isEmptyScene ? "" : DEFAULT_ACTION_SOUND;
   return {
-    /** What happens, and what is said before the end of that. */
-    sceneWith(cue: string) {
+    body,
+    /** What happens, with what is said before the end of that. */
+    withCue(scene: string, cue: string) {
       const { ending = "" } = shot;
-      const at = body.length - (body.endsWith(ending) ? ending.length : 0);
-      return sentences(body.slice(0, at).trim(), cue, body.slice(at));
+      const at = scene.length - (scene.endsWith(ending) ? ending.length : 0);
+      return sentences(scene.slice(0, at).trim(), cue, scene.slice(at));
     },
     style: cleanText(storyBible?.styleBible) || DEFAULT_STYLE,
     soundscape: `overall_soundscape: ${ambience} ${actionSound}`.trim(),
@@ -145,10 +146,9 @@ function piecesOf(text: string, options: SegmentPromptOptions) {
 }
 type Pieces = ReturnType<typeof piecesOf>;
 
-function threeFields({ style, soundscape, beatLines, dialogueCue, sceneWith }: Pieces): string {
-  const [beats, cue] = [beatLines().join(` ${CUT} `), dialogueCue()];
-  const timeline = beats ? sentences(beats, cue) : `[Shot 1] ${sceneWith(cue)}`;
-  const description = sentences(style, timeline, CLEAN_FRAME_POSITIVE);
+function threeFields({ style, body, soundscape, beatLines, dialogueCue, withCue }: Pieces): string {
+  const timeline = beatLines().join(` ${CUT} `) || `[Shot 1] ${body}`;
+  const description = sentences(style, withCue(timeline, dialogueCue()), CLEAN_FRAME_POSITIVE);
   return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
 }
 
@@ -189,14 +189,14 @@ function sixFields(
   const beats = pieces.beatLines(refClip && `严格复刻 ${refClip} 的构图、机位运动与节奏，`);
   const timeline =
     beats.length > 0
-      ? sentences(beats.join(`\n${PICTURED_CUT}\n`), cue)
+      ? pieces.withCue(beats.join(`\n${PICTURED_CUT}\n`), cue)
       : sentences(
           "[Shot 1]",
           (isContinuation && tailBridge(tagged("tail_frame")[0], tagged("tail_clip")[0])) ||
             (keyframe && `起幅严格对齐 ${keyframe} 的构图、机位与光影，随后自然展开运动。`),
           !isContinuation && refClip && `沿用 ${refClip} 的机位运动与节奏。`,
           identity && `${identity}。`,
-          behind(subjects.length, pieces.sceneWith(cue)),
+          behind(subjects.length, pieces.withCue(pieces.body, cue)),
           CLEAN_FRAME_POSITIVE,
         );
 
