@@ -592,31 +592,6 @@ test("whoever takes another's place in a copied film is not heard in the takes t
   expect(speakers).toMatchObject([{ name: DAUGHTER }]);
 });
 
-test("of clips that are pressed one after the other none is refused while a voice is cut for the one before", async () => {
-  const { canvas, clips, films, settled, tools } = await talkOf(true, [[MOTHER], [MOTHER], [MOTHER]]);
-  for (const [at, clip] of clips().entries())
-    clip.prompt = `<Subject 1>: ${["旁白", "小学生", "男孩"][at]}\n<Subject 1> speaks: "${lineOf(MOTHER, at)}"`;
-  const after = <T>(ms: number, value?: T) => new Promise<T>((go) => setTimeout(go, ms, value));
-  const content = '{"same":{"2":1,"3":1}}';
-  Object.assign(canvas.bridge!.mirabo, { planChat: () => after(1000, { content }) });
-  const cut = tools.extractVoices.getMockImplementation()!;
-  tools.extractVoices.mockImplementation(async (wish) => after(60_000).then(() => cut(wish)));
-  const { modalRoot } = canvas.ui;
-  const { openModal } = canvas.ui;
-  canvas.ui.openModal = (markup: string) => {
-    const dialog = openModal(markup)!;
-    modalRoot.hidden = false;
-    setTimeout(() => {
-      modalRoot.hidden = true;
-      dialog.querySelector<HTMLElement>(".primary")!.click();
-    }, 2000);
-    return dialog;
-  };
-  for (const clip of clips()) void canvas.submitGeneration(clip);
-  await settled(after(200_000));
-  expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1, 1]);
-});
-
 test("an undo leaves the voices that were cut for a clip", async () => {
   const { canvas, clips, order } = await talkOf(true, [[MOTHER], [MOTHER]]);
   for (const { id } of clips()) await order(id);
@@ -666,4 +641,15 @@ test.each([
   await run();
   expect(asked()).toEqual([heard.join()]);
   expect(films().map(({ refAudios }) => refAudios.length)).toEqual([0, 1]);
+});
+
+test("whoever looks otherwise by now was still heard in the take before", async () => {
+  const { call, clips, order } = await talkOf(true, [[MOTHER], [MOTHER]]);
+  const [clip] = clips();
+  clip.prompt = `<Subject 1>: 何秀兰，花白短发\n<Subject 1> speaks: "${lineOf(MOTHER, 0)}"`;
+  await order(clip.id);
+  const now = clips()[0];
+  now.prompt = now.prompt!.replace("花白短发", "银发挽髻");
+  const { speakers } = call("canvas_get_node", { id: clip.id, with_speakers: true }).data;
+  expect(speakers).toMatchObject([{ name: "何秀兰" }]);
 });

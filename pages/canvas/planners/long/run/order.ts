@@ -6,7 +6,7 @@ import type { Canvas } from "../../../core/canvas";
 import type { CanvasNode } from "../../../core/types";
 import { mayPay } from "../../../generation/access";
 import { CANCEL, openDialog, type PlannerDialog, paragraph, priceLine } from "../../dialog";
-import { asOneStep, groupWorkOf, holdGroup, refusesAsBusy, workOn } from "../../group-work";
+import { asOneStep, holdGroup, refusesAsBusy, workOn } from "../../group-work";
 import { isShotReady, isShotRunning } from "../../shot-runs";
 import {
   isLongFilm,
@@ -181,15 +181,12 @@ export function filmOrderQuestion(canvas: Canvas, node: CanvasNode): Question | 
       });
       await then?.(goOn);
     };
-    let isAsked = false;
-    const ordered = order().finally(() => (isAsked = true));
-    const isOver = () =>
-      // What its dialog has begun goes on in the film, which takes one work at a time.
-      (isAsked && canvas.ui.modalRoot.hidden && !groupWorkOf(canvas, { id: node.parentId ?? "" })) ||
-      isShotRunning(canvas, canvas.nodeById(node.id) ?? node);
+    let isOver = false;
+    const isComing = () => canvas.workIn(mark, () => isShotRunning(canvas, canvas.nodeById(node.id) ?? node));
+    const ordered = order().finally(() => (isOver = true));
     turns.set(
       canvas,
-      until(() => canvas.workIn(mark, isOver)),
+      until(async () => (isOver && canvas.ui.modalRoot.hidden) || (await isComing())),
     );
     await ordered;
   };

@@ -31,18 +31,18 @@ export const isMadeOrComing = (canvas: Canvas, clip: LongNode) =>
   isShotReady(clip) || isShotRunning(canvas, clip);
 
 /** Whoever has come into a clip's words since it was sent speaks only in the next take. */
-function isHeardIn(canvas: Canvas, group: LongNode, clip: LongNode, { key }: VoiceRole): boolean {
+function isHeardIn(canvas: Canvas, group: LongNode, clip: LongNode, { key, name }: VoiceRole): boolean {
   const { speaking, filmOrder = clip.orderedAs } = clip.longform;
   const rootOf = spokenIn(canvas, group)?.rootOf;
   const isNoted = speaking && isMadeOrComing(canvas, clip) && filmOrder === clip.orderedAs;
-  return !rootOf || !key || !isNoted || speaking.some((one) => rootOf(one) === rootOf(key));
+  return !rootOf || !key || !isNoted || speaking.some((one) => one === name || rootOf(one) === rootOf(key));
 }
 
 /** Notes it as long as the film is on its way. */
 export function noteSpeaking(canvas: Canvas, clip: CanvasNode) {
   const group = canvas.nodeById(clip.parentId);
   const told = isLongGroup(group) ? spokenIn(canvas, group)?.clips.get(clip.id) : undefined;
-  if (told && isLongShot(clip)) clip.longform.speaking = told.map(({ key }) => key);
+  if (told && isLongShot(clip)) clip.longform.speaking = told.flatMap(({ key, name }) => [key, name]);
 }
 
 /**
