@@ -59,7 +59,7 @@ test.each([
     /^<Subject 3>：外婆/m,
     "<Subject 3> 抬头",
   ],
-  ["and only speaks is not", "「终于找到了。」", /^(?!.*终于找到了)/s, "<Subject 2> 抬头"],
+  ["and only speaks is not", "笑着说「终于找到了。」", /^(?!.*终于找到了)/s, "<Subject 2> 抬头"],
 ])("whoever was told in words alone %s when somebody joins", (_, words, head, scene) => {
   const before = composed(["老周"]);
   const card = change(before, [
@@ -69,6 +69,12 @@ test.each([
   const { prompt } = retold(card, before, composed(NAMES), NAMES);
   expect(prompt.slice(0, prompt.indexOf("summary:"))).toMatch(head);
   expect(sceneOf(prompt)).toContain(scene);
+});
+
+test("whose picture was taken out of their definition is nobody else when somebody joins", () => {
+  const before = composed(["老周"]);
+  const card = before.replace("@<ref:photo-老周>", "");
+  expect(retold(card, before, composed(NAMES), NAMES).prompt).toBe(composed(NAMES));
 });
 
 test("two people who are exchanged in all of a card do not keep each other's face and voice", () => {

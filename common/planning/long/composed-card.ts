@@ -100,8 +100,11 @@ const definedIn = (card: string) =>
 
 type Defined = ReturnType<typeof definedIn>;
 
-/** Those whom somebody has defined there in words alone, and not a line: <Subject 2>：「终于找到了。」 */
-const TOLD = /^(<Subject \d+>)\s*[:：](?!\s*[「“"])(?!.*@<ref:).*\n/gm;
+/**
+ * Those whom somebody has defined there in words alone: no line, as <Subject 2>：笑着说「终于找到了。」, and nobody whose picture
+ * was taken out of the program's own words.
+ */
+const TOLD = /^(<Subject \d+>)\s*[:：](?!来自 |[^。\n]*[「“"]|.*@<ref:).*\n/gm;
 const toldIn = (card: string) =>
   [...headOf(card).matchAll(TOLD)].map(([line, tag]) => ({ tag, id: line, is: line }));
 

@@ -22,6 +22,14 @@ describe("a segment's prompt", () => {
       /推门 直接硬切.* \[Shot 2\] At 00:04\.500, 她推门 进来 画面干净/,
     ],
     [{ shot, audioSource: "narration" }, /进来 人物保持自然神态[^「]*$/],
+    [
+      { shot: { prompt: "<Subject 1>：外婆，花白头发。<Subject 1> 抬头" }, refs: { images: [lead] } },
+      /<Subject 2>：外婆，花白头发。<Subject 2> 抬头/,
+    ],
+    [
+      { shot: { prompt: "<Subject 1>：笑着说「来了。」" }, refs: { images: [lead] } },
+      /<Subject 1>：笑着说「来了。」/,
+    ],
     [{ shot, refs: { audios: [{}] } }, /来自 @音1 的.*（角色1）[\s\S]*人物按 <Audio 1> 的音色/],
     [
       { shot, refs: tail, isContinuation: true },

@@ -152,8 +152,8 @@ function threeFields({ style, body, soundscape, beatLines, dialogueCue, withCue 
   return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
 }
 
-/** Not a line: <Subject 1>：「终于找到了。」 */
-const DEFINES_FIRST = /<Subject 1>\s*[:：](?!\s*[「“"])/;
+/** Not a line: <Subject 1>：笑着说「终于找到了。」 */
+const DEFINES_FIRST = /<Subject 1>\s*[:：](?![^。\n]*[「“"])/;
 /** Whom a text defines by itself comes behind the film's own pictures. */
 const behind = (count: number, text: string) =>
   DEFINES_FIRST.test(text)
