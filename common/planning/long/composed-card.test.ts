@@ -59,6 +59,7 @@ test.each([
     /^<Subject 3>：外婆/m,
     "<Subject 3> 抬头",
   ],
+  ["is whom a picture shows by now", "阿梅，长辫子。", /^<Subject 2>：阿梅，长辫子/m, "<Subject 2> 抬头"],
   ["and only speaks is not", "笑着说「终于找到了。」", /^(?!.*终于找到了)/s, "<Subject 2> 抬头"],
 ])("whoever was told in words alone %s when somebody joins", (_, words, head, scene) => {
   const before = composed(["老周"]);

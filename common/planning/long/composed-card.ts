@@ -104,9 +104,9 @@ type Defined = ReturnType<typeof definedIn>;
  * Those whom somebody has defined there in words alone: no line, as <Subject 2>：笑着说「终于找到了。」, and nobody whose picture
  * was taken out of the program's own words.
  */
-const TOLD = /^(<Subject \d+>)\s*[:：](?!来自 |[^。\n]*[「“"]|.*@<ref:).*\n/gm;
+const TOLD = /^(<Subject \d+>)\s*[:：](?!来自 |[^。\n]*[「“"]|.*@<ref:)\s*([^\s，,。（(]+).*\n/gm;
 const toldIn = (card: string) =>
-  [...headOf(card).matchAll(TOLD)].map(([line, tag]) => ({ tag, id: line, is: line }));
+  [...headOf(card).matchAll(TOLD)].map(([line, tag, name]) => ({ tag, name, id: line, is: line }));
 
 /** A part of a card with the numbers that its pictures and voices have elsewhere; those that have gone leave none. */
 const renumbered = (part: string, from: Defined, to: Defined) =>
@@ -129,9 +129,12 @@ export function retold(changed: string, written: string, composed: string, names
   const next = isSame ? renumbered(composed, now, known) : composed;
   const opening = openingOf(written);
   const told = isSame ? [] : toldIn(card);
-  // Their numbers come behind those of the pictures.
-  const { length: shown } = now.filter(({ tag }) => tag.startsWith("<Subject"));
-  const toldNow = told.map((one, at) => ({ ...one, tag: `<Subject ${shown + at + 1}>` }));
+  // Their numbers come behind those of the pictures, unless one of these shows them.
+  const pictures = now.filter(({ tag }) => tag.startsWith("<Subject"));
+  const toldNow = told.map(({ name, ...one }, at) => {
+    const own = pictures.find(({ is }) => new RegExp(`（${escapeRegExp(name)}[.）]`).test(is));
+    return { ...one, tag: own?.tag ?? `<Subject ${pictures.length + at + 1}>` };
+  });
   const head = headOf(isSame ? card : next).replace(
     /^subject_definitions:\n(?:<.*\n)*/,
     (all) => all + toldNow.map(({ tag, id }) => id.replace(TAG, tag)).join(""),
