@@ -65,9 +65,9 @@ const OWN_VOICES =
   "台词写在各段的提示词里。换声音：用 generate_audio 录一段新音色，标题照旧写他那张「角色音色」卡的，另起标题则两段都留着。返回的 node_id 就是那张卡，他说话的各段重做后就是新声音；不是，先用 canvas_update_node 把新音色换进这几段。";
 const ONE_VOICE =
   "台词由「旁白」音频卡统一念，各段不用重做。改词：用 canvas_update_node 改那张卡的提示词，再用 generate_audio 重念，title、prompt、voiceId、voiceDesc 和 speed 都照抄卡上现在的，model 写它的 modelId。换声音或念法：也用 generate_audio，title 和 prompt 照抄，想要的声音和语气写进 voiceDesc。念好后再拼一次。用户删过段的，念之前先拼：不花费积分，会说现在该念什么。换顺序或去掉一段时，把这张卡写进 audio_node_id，每句还在它的画面上。成片里默认听不到各段自己的声音。要谁自己开口说：从这张卡里删掉那几句再重念，把它们写进那几段的提示词再重做；从此每次拼，除了 group_id 还写 audio_node_id（这张卡）和 keep_clip_audio: true，旁白和他们才都听得到。";
-/** Its table shows what is said in that sound, which no segment says. */
+/** Whoever is asked for a line would write it into a segment, where the film's button drowns it. */
 const ORIGINAL_SOUND =
-  "成片放的是沿用的原声，听不到各段自己的声音。表里的台词是原声里说的（canvas_get_node 里各段的 originalLine），各段没有人念。要各段自己开口说：把台词写进那几段的提示词再重做，拼的时候除了 group_id 还写 keep_clip_audio: true，放的就只有各段自己的声音。";
+  "成片放的是沿用的原声，听不到各段自己的声音，也听不到表里的台词（canvas_get_node 里各段的 tableLine）。要谁自己开口说：把台词写进那几段的提示词再重做，再由你拼：除了 group_id 还写 keep_clip_audio: true，拼出的是一张新卡，只有各段自己的声音。用户在编组上点「并发生成」或「缝合」，放的仍是原声。";
 const SOUNDS = { segments: OWN_VOICES, narration: ONE_VOICE, original: ORIGINAL_SOUND };
 
 const WORKBENCH =
@@ -78,8 +78,9 @@ const REDRAWN =
 
 function noteOf(node: CanvasNode) {
   if (isWorkbench(node)) return { note: WORKBENCH };
-  if (!isLongGroup(node) || !isLongFilm(node) || !node.longform.sourceId) return {};
-  return { note: LONG_FILM.join(SOUNDS[audioSourceOf(node.longform)]) };
+  if (!isLongGroup(node) || !node.longform.sourceId) return {};
+  const sound = SOUNDS[audioSourceOf(node.longform)];
+  return { note: isLongFilm(node) ? LONG_FILM.join(sound) : sound };
 }
 
 /** The task that was given up on a card, and may still bring its film. */
@@ -150,7 +151,7 @@ export function nodeRecord(canvas: Canvas, node: CanvasNode, withPhotos = false)
   };
   const film = canvas.nodeById(node.parentId);
   if (isLongGroup(film) && audioSourceOf(film.longform) === "original")
-    record.originalLine = node.longform?.dialogue || undefined;
+    record.tableLine = node.longform?.dialogue || undefined;
   const parts = node.joinedFrom ?? [];
   const heard = parts.filter((id) => canvas.nodeById(id)?.type === "audio");
   // Laid under this one, another voice would speak at the same time.

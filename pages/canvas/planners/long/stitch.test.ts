@@ -307,13 +307,13 @@ test("an agent learns how whoever is to speak for themselves is heard beside a f
   expect(join({ group_id: group.id, ...args }).data).toMatchObject({ reading: id, notes: [] });
 });
 
-test("an agent learns what is said in the sound of a film's source, and how its segments are heard instead", async () => {
+test("an agent learns that nobody says the lines of a film with its source's sound, and how its segments are heard instead", async () => {
   const { group, shots, run, call, join } = await agentsFilm("original");
   await run();
   const [{ note }] = call("canvas_list_nodes", { type: "group" }).data.nodes;
-  expect(note).toMatch(/沿用的原声.*originalLine.*keep_clip_audio: true/);
+  expect(note).toMatch(/沿用的原声.*tableLine.*keep_clip_audio: true/);
   const [{ data }] = shots().map(({ id }) => call("canvas_get_node", { id }));
-  expect([data.originalLine, data.dialogue]).toEqual([LINES[0], undefined]);
+  expect([data.tableLine, data.dialogue]).toEqual([LINES[0], undefined]);
   expect(join({ group_id: group.id, keep_clip_audio: true }).data.notes).toEqual([
     expect.stringContaining("只有各段原声"),
   ]);
