@@ -25,9 +25,10 @@ import type { Canvas } from "../core/canvas";
 import { timeMark } from "../core/lookups";
 import type { CanvasNode, Reference } from "../core/types";
 import { copyId } from "../planners/long/frames";
-import { isLongShot, isUsersPrompt, type LongNode } from "../planners/long/group";
+import { isLongGroup, isLongShot, isUsersPrompt, type LongNode } from "../planners/long/group";
 import { followPhotos } from "../planners/long/run/first-frame";
 import { nameOf, ownText } from "../planners/long/run/recast";
+import { idleVoices } from "../planners/long/run/voice-wiring";
 import { isShotReady } from "../planners/shot-runs";
 
 const MAX_REFERENCES = 12;
@@ -89,7 +90,10 @@ export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
 /** For whoever has just connected something to a film: what is there and all the same not sent, as its card tells. */
 export function unsentOn(canvas: Canvas, node: CanvasNode) {
   const unused = node.type === "video" ? canvas.unusedUpstream(node) : [];
-  const unsent = unused.filter(({ id }) => isShotReady(canvas.nodeById(id)!));
+  const film = canvas.nodeById(node.parentId);
+  // The order of a film's clip first takes off the voices with which nobody speaks there, and then has room.
+  const isOpen = isLongShot(node) && isLongGroup(film) && idleVoices(canvas, film, node).length > 0;
+  const unsent = isOpen ? [] : unused.filter(({ id }) => isShotReady(canvas.nodeById(id)!));
   return unsent.length > 0 && { not_sent: unsent.map(({ id, title, reason }) => ({ id, title, reason })) };
 }
 

@@ -653,3 +653,41 @@ test("whoever looks otherwise by now was still heard in the take before", async 
   const { speakers } = call("canvas_get_node", { id: clip.id, with_speakers: true }).data;
   expect(speakers).toMatchObject([{ name: "何秀兰" }]);
 });
+
+test("whoever speaks with a recording of the user's own gets no other from a clip that is listened to", async () => {
+  const { canvas, card, clips, run, asked } = await talkOf(true, [BOTH, BOTH]);
+  const own = card("audio", `${MOTHER}.mp3`);
+  for (const { id } of clips()) canvas.connectNodes(own.id, id);
+  await run();
+  expect(asked()).toEqual([DAUGHTER]);
+});
+
+test("a clip is listened to again for whoever was not found there and speaks on only now", async () => {
+  const { clips, order, tools, asked } = await talkOf(true, [BOTH, [MOTHER], [MOTHER]]);
+  const cut = tools.extractVoices.getMockImplementation()!;
+  tools.extractVoices.mockImplementationOnce(async (wish) => cut({ ...wish, roles: wish.roles.slice(0, 1) }));
+  for (const { id } of clips().slice(0, 2)) await order(id);
+  const last = clips()[2];
+  last.prompt = last.prompt!.replace("<Subject 1> speaks", "<Subject 2> speaks");
+  await order(last.id);
+  expect(asked()).toEqual([BOTH.join(), DAUGHTER]);
+});
+
+test("an agent does not hear that a voice has no room where others go first: nobody speaks with those", async () => {
+  const { call, clips, order } = await talkOf(true, [BOTH, [MOTHER]]);
+  const [{ id: first }, { id }] = clips();
+  await order(first);
+  const voices = [DAUGHTER, DAUGHTER, DAUGHTER, MOTHER].map(
+    (voice_of, at) =>
+      call("canvas_write_node", {
+        kind: "audio",
+        title: `${voice_of} ${at}`,
+        src: `kelvo-media://media/${at}.wav`,
+        status: "ready",
+        voice_of,
+        reference_node_ids: [first],
+      }).node_id,
+  );
+  const { data } = call("canvas_update_node", { id, append_reference_node_ids: voices });
+  expect(data.not_sent).toBeUndefined();
+});

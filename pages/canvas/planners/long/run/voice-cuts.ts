@@ -31,18 +31,18 @@ export const isMadeOrComing = (canvas: Canvas, clip: LongNode) =>
   isShotReady(clip) || isShotRunning(canvas, clip);
 
 /** Whoever has come into a clip's words since it was sent speaks only in the next take. */
-function isHeardIn(canvas: Canvas, group: LongNode, clip: LongNode, { key, name }: VoiceRole): boolean {
+function isHeardIn(canvas: Canvas, group: LongNode, clip: LongNode, { key }: VoiceRole): boolean {
   const { speaking, filmOrder = clip.orderedAs } = clip.longform;
   const rootOf = spokenIn(canvas, group)?.rootOf;
   const isNoted = speaking && isMadeOrComing(canvas, clip) && filmOrder === clip.orderedAs;
-  return !rootOf || !key || !isNoted || speaking.some((one) => one === name || rootOf(one) === rootOf(key));
+  return !rootOf || !key || !isNoted || speaking.some((one) => rootOf(one) === rootOf(key));
 }
 
 /** Notes it as long as the film is on its way. */
 export function noteSpeaking(canvas: Canvas, clip: CanvasNode) {
   const group = canvas.nodeById(clip.parentId);
   const told = isLongGroup(group) ? spokenIn(canvas, group)?.clips.get(clip.id) : undefined;
-  if (told && isLongShot(clip)) clip.longform.speaking = told.flatMap(({ key, name }) => [key, name]);
+  if (told && isLongShot(clip)) clip.longform.speaking = told.map(({ key }) => key);
 }
 
 /**
@@ -99,7 +99,9 @@ export function speakersIn(canvas: Canvas, clip: CanvasNode): Pick<VoiceRole, "n
   if (!isLongShot(clip) || !isLongGroup(group)) return [];
   const voiced = voicedPeople(canvas, group);
   const speakers = [...voiced, ...ownVoices(canvas, group, [clip]).voices.map(({ owner }) => owner)];
-  const roles = rolesOf(canvas, group, clip).filter((role) => isHeardIn(canvas, group, clip, role));
+  const told = rolesOf(canvas, group, clip);
+  const heard = told.filter((role) => isHeardIn(canvas, group, clip, role));
+  const roles = heard.length > 0 ? heard : told;
   // Whoever speaks here in a voice of the user's may have none in the clips that wait.
   const waiting = lendersOf(canvas, group, voiced).find((one) => one.clip === clip)?.roles ?? [];
   const isLacking = ({ name }: VoiceRole) =>
@@ -171,16 +173,19 @@ export async function tryLockGroupVoicesFromSeedShot(
       lendersOf(canvas, group, speakers, waiting).find(({ clip }) => clip === seed);
     const lent = lentTo(shots.filter(({ id }) => due.has(id))) && lentTo(shots);
     if (!lent) return undefined;
+    const { roles: needed, heard } = lent;
     // Whoever speaks only here may speak on in an agent's next episode.
-    const roles = [...new Set([...lent.roles, ...(spokenIn(canvas, group) ? lent.heard : [])])];
+    const own = ownVoices(canvas, group, [seed]).people;
+    const others = spokenIn(canvas, group) ? heard.filter(({ name }) => !own.has(name)) : [];
+    const roles = [...new Set([...needed, ...others])];
     const held = hasVoices(canvas, group, speakers) ? "要用它的分段" : "后面的分段";
     // Another chain may come to the same person while this one listens.
     for (const { name } of roles) speakers.add(name);
-    return { seed, url: seed.src, roles, held };
+    return { seed, url: seed.src, roles, needed, held };
   });
   if (!asked) return false;
 
-  const { seed, url, roles, held } = asked;
+  const { seed, url, roles, needed, held } = asked;
   let clips: VoiceClips["clips"] = [];
   try {
     ({ clips } = await dataOf(videoToolsOf(canvas).extractVoices({ url, roles }), "提取角色音色失败"));
@@ -195,7 +200,7 @@ export async function tryLockGroupVoicesFromSeedShot(
   return work.land((group) => {
     const present = longShotById(canvas, seedId) ?? seed;
     // Whoever was found has a card that tells.
-    if (roles.some(({ name }) => !clips.some(({ label }) => label === name)))
+    if (needed.some(({ name }) => !clips.some(({ label }) => label === name)))
       present.longform.listenedSrc = url;
     layCutVoices(canvas, group, present, clips, roles);
     for (const shot of waitingSpeakers(canvas, group)) wireFilmVoices(canvas, group, shot);
