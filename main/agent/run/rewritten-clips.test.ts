@@ -178,7 +178,9 @@ test("in a storyboard that numbers no clips, one is old for as long as it says w
 
 test("a clip that is rewritten one message after its storyboard is old for as long as it does not say the new line", async () => {
   const film = await openFilm();
-  const cry = film.rows().map((row, at) => (at === 0 ? row.with(3, "老周说：“有虾。”") : row));
+  const cry = film
+    .rows()
+    .map((row, at) => (at === 0 ? row.with(0, "Shot 1｜0–4s").with(3, "老周说：“有虾。”") : row));
   await film.say("第一句改成有虾", ...film.retable(cry));
   const { text } = film.question()!;
   await film.say(

@@ -67,7 +67,7 @@ const ONE_VOICE =
   "台词由「旁白」音频卡统一念，各段不用重做。改词：用 canvas_update_node 改那张卡的提示词，再用 generate_audio 重念，title、prompt、voiceId、voiceDesc 和 speed 都照抄卡上现在的，model 写它的 modelId。换声音或念法：也用 generate_audio，title 和 prompt 照抄，想要的声音和语气写进 voiceDesc。念好后再拼一次。用户删过段的，念之前先拼：不花费积分，会说现在该念什么。换顺序或去掉一段时，把这张卡写进 audio_node_id，每句还在它的画面上。成片里默认听不到各段自己的声音。要谁自己开口说：从这张卡里删掉那几句再重念，把它们写进那几段的提示词再重做；从此每次拼，除了 group_id 还写 audio_node_id（这张卡）和 keep_clip_audio: true，旁白和他们才都听得到。";
 /** Whoever is asked for a line would write it into a segment, where the film's button drowns it. */
 const ORIGINAL_SOUND =
-  "成片放的是沿用的原声，听不到各段自己的声音，也听不到表里的台词（canvas_get_node 里各段的 tableLine）。要谁自己开口说：把台词写进那几段的提示词再重做，再由你拼：除了 group_id 还写 keep_clip_audio: true，拼出的是一张新卡，只有各段自己的声音。用户在编组上点「并发生成」或「缝合」，放的仍是原声。";
+  "成片放的是沿用的原声，听不到各段自己的声音；表里的台词在 canvas_get_node 里是各段的 tableLine。要谁自己开口说：把台词写进那几段的提示词再重做，再由你拼：除了 group_id 还写 keep_clip_audio: true，拼出的是一张新卡，只有各段自己的声音。用户在编组上点「并发生成」或「缝合」，放的仍是原声。";
 const SOUNDS = { segments: OWN_VOICES, narration: ONE_VOICE, original: ORIGINAL_SOUND };
 
 const WORKBENCH =

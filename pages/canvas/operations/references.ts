@@ -91,9 +91,12 @@ export function feedingOf(canvas: Canvas, node: CanvasNode): Source[] {
 export function unsentOn(canvas: Canvas, node: CanvasNode) {
   const unused = node.type === "video" ? canvas.unusedUpstream(node) : [];
   const film = canvas.nodeById(node.parentId);
-  // The order of a film's clip first takes off the voices with which nobody speaks there, and then has room.
-  const isOpen = isLongShot(node) && isLongGroup(film) && idleVoices(canvas, film, node).length > 0;
-  const unsent = isOpen ? [] : unused.filter(({ id }) => isShotReady(canvas.nodeById(id)!));
+  // The order of a film's clip takes off the voices with which nobody speaks there: then as many others have room.
+  const idle = isLongShot(node) && isLongGroup(film) ? idleVoices(canvas, film, node) : [];
+  const ready = unused.filter(({ id }) => isShotReady(canvas.nodeById(id)!) && !idle.includes(id));
+  const waiting = ready.filter(({ id }) => canvas.nodeById(id)?.type === "audio");
+  const placed = waiting.slice(0, idle.filter((id) => !unused.some((one) => one.id === id)).length);
+  const unsent = ready.filter((one) => !placed.includes(one));
   return unsent.length > 0 && { not_sent: unsent.map(({ id, title, reason }) => ({ id, title, reason })) };
 }
 

@@ -691,3 +691,34 @@ test("an agent does not hear that a voice has no room where others go first: nob
   const { data } = call("canvas_update_node", { id, append_reference_node_ids: voices });
   expect(data.not_sent).toBeUndefined();
 });
+
+test("an agent hears which speaker's voice has no room, also beside somebody's who is silent there", async () => {
+  const { call, clips, films, order } = await talkOf(true, [BOTH, BOTH]);
+  const people = ["何秀兰", "小武", "阿珍", "老孟", "豆豆"];
+  const defined = people.map((who, at) => `<Subject ${at + 1}>: ${who}，${at + 3}0岁`).join("\n");
+  const [first, next] = clips();
+  for (const [at, clip] of [first, next].entries()) {
+    const said = people
+      .slice(at)
+      .map((who) => `<Subject ${people.indexOf(who) + 1}> speaks: "${who}第${at}句话"`);
+    clip.prompt = `subject_definitions:\n${defined}\n\ndetailed_description:\n[Shot 1] ${said.join(" ")}`;
+  }
+  await order(first.id);
+  const voices = people.map(
+    (voice_of) =>
+      call("canvas_write_node", {
+        kind: "audio",
+        title: voice_of,
+        src: `kelvo-media://media/${voice_of}`,
+        status: "ready",
+        voice_of,
+        reference_node_ids: [first.id],
+      }).node_id,
+  );
+  const { data } = call("canvas_update_node", { id: next.id, append_reference_node_ids: voices });
+  await order(next.id);
+  const sent = films()
+    .at(-1)
+    .refAudios.map((src: string) => src.split("/").at(-1));
+  expect([sent, data.not_sent.map(({ title }: Fields) => title)]).toEqual([people.slice(1, 4), ["豆豆"]]);
+});

@@ -188,8 +188,9 @@ function noteNewLines(canvas: Canvas, table: CanvasNode, clip: CanvasNode) {
   };
   if (shots.length !== written.length || !written.some(isNoted)) return;
   const column = columnOfLines(table.columns ?? []);
+  // A longer line takes its time from the shots beside it.
   const rows = written.map((row, at) =>
-    isNoted(row, at) ? row.toSpliced(column, 1, shots[at]![column]!) : row,
+    (isNoted(row, at) ? row.with(column, shots[at]![column]!) : row).with(0, shots[at]![0]!),
   );
   clip.filmed = { ...filmed, rows };
   clip.dialogue = lines.filter(isSaidIn(clip)).join("\n");
