@@ -210,3 +210,10 @@ test.each([
   const talk = filmOf([`${clipOf("婆婆，来自 @<ref:a>", "小姑，来自 @<ref:b>")}\n[Shot 4] ${shot}`]);
   expect(whoSpeaksIn(talk)).toBeDefined();
 });
+
+test("a voice that is called as its person is only in a later clip is theirs", () => {
+  const [first, later] = ["外婆，花白头发", "老人，蓝布衫"];
+  const voices = [{ id: "v", label: "老人", heard: "第1句话" }];
+  const talk = filmOf([clipOf(first), clipOf(later)], { voices, called: { [first]: first, [later]: first } });
+  expect(speakersOf(talk).voices.get("v")).toBe("外婆");
+});
