@@ -1,5 +1,6 @@
 import { COLON, isLine } from "../prompts/turns";
 import { asText } from "../values";
+import { COUNT_FIGURE } from "./storyboard-times";
 
 /** Which column of a storyboard has its lines; -1 for none. */
 export const columnOfLines = (columns: readonly unknown[]) =>
@@ -32,7 +33,10 @@ function plainLine(given: string): string[] {
   const line = text
     .replace(SPEAKER, "")
     .replace(/\s*\d+(?:\.\d+)?\s*(?:sec|s|秒)(?:[（(][^）)]{1,12}[）)])?\s*$/i, "")
-    .replace(/[（(]\s*(?:约?\s*\d+\s*字|\d+(?:\.\d+)?\s*s[^）)]{0,10})\s*[）)]\s*$/i, "")
+    .replace(
+      new RegExp(`[（(]\\s*(?:${COUNT_FIGURE}|\\d+(?:\\.\\d+)?\\s*s[^）)]{0,10})\\s*[）)]\\s*$`, "i"),
+      "",
+    )
     .replace(new RegExp(NOTE, "g"), "")
     .trim();
   return isLine(line) ? [line] : [];

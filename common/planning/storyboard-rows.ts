@@ -1,5 +1,5 @@
 import { cleanText, trimmedText } from "../values";
-import { parseRowSeconds } from "./storyboard-times";
+import { COUNT_FIGURE, parseRowSeconds } from "./storyboard-times";
 
 const CLIP = /^(\s*(?:clip|段)\s?)(\d{1,3})/i;
 
@@ -80,11 +80,11 @@ export function clipNumbers(
 /** A clip knows neither the number of a shot in its film nor when it begins there, only how long it lasts. */
 export const lengthIn = (cell: string) => parseRowSeconds("", cell) || cleanText(cell).replace(/\d+/, "");
 /** 「趁热。」（2字） says the same with another count. */
-const COUNT = /\s*[（(]\s*约?\s*\d+\s*字\s*[）)]/g;
+const COUNTED = new RegExp(`\\s*[（(]\\s*${COUNT_FIGURE}\\s*[）)]`, "g");
 const toldIn = ([time = "", name = "", ...cells]: string[] = []) => [
   lengthIn(time),
   name.replace(CLIP, ""),
-  ...cells.map((cell) => cell.replace(COUNT, "")),
+  ...cells.map((cell) => cell.replace(COUNTED, "")),
 ];
 
 /** Without the empty rows and columns, which the table's menu adds. */

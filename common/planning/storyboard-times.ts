@@ -9,6 +9,8 @@ const RANGE_SIGN = /[-–—~到至]/;
 const RANGE = new RegExp(`${TOKEN}${UNIT}?\\s{0,8}${RANGE_SIGN.source}\\s{0,8}${TOKEN}`, "i");
 const SHOT_LABEL = /^(?:(?:shot|clip)\s*\d+|s\d+|第?\s*\d+\s*镜)[\s·:：|｜-]*/i;
 
+/** 12字: how many signs a line has. */
+export const COUNT_FIGURE = "约?\\s*\\d+\\s*字";
 export const SECONDS_FIGURE = `${NUMBER}\\s{0,8}${UNIT}`;
 export const SILENCE_NOTE = new RegExp(`\\+\\s{0,8}${SECONDS_FIGURE}\\s{0,8}(?:静默|缓冲)?`, "gi");
 const SPOKEN_SECONDS = new RegExp(`(${NUMBER})\\s{0,8}${UNIT}(?!\\s*静默)`, "i");

@@ -1,7 +1,7 @@
 import { escapeRegExp } from "../../names-in-text";
 import { hasField } from "../../prompts/structured-prompt";
 import { findSentence } from "./changed-text";
-import { FIXED_CLAUSES } from "./segment-prompt";
+import { DEFINES, FIXED_CLAUSES } from "./segment-prompt";
 
 /*
  * What somebody has changed on a composed card is sent as it stands there. Only what the program says there of its people
@@ -100,11 +100,8 @@ const definedIn = (card: string) =>
 
 type Defined = ReturnType<typeof definedIn>;
 
-/**
- * Those whom somebody has defined there in words alone: no line, as <Subject 2>：笑着说「终于找到了。」, and nobody whose picture
- * was taken out of the program's own words.
- */
-const TOLD = /^(<Subject \d+>)\s*[:：](?!来自 |[^。\n]*[「“"]|.*@<ref:)\s*([^\s，,。（(]+).*\n/gm;
+/** Those whom somebody has defined there in words alone, and nobody whose picture was taken out of the program's own words. */
+const TOLD = new RegExp(`^(<Subject \\d+>)${DEFINES}(?!来自 |.*@<ref:)\\s*([^\\s，,。（(]+).*\\n`, "gm");
 const toldIn = (card: string) =>
   [...headOf(card).matchAll(TOLD)].map(([line, tag, name]) => ({ tag, name, id: line, is: line }));
 

@@ -152,8 +152,9 @@ function threeFields({ style, body, soundscape, beatLines, dialogueCue, withCue 
   return [`integrated_multimodal_description: ${description}`, soundscape, NO_MUSIC].join("\n\n");
 }
 
-/** Not a line: <Subject 1>：笑着说「终于找到了。」 */
-const DEFINES_FIRST = /<Subject 1>\s*[:：](?![^。\n]*[「“"])/;
+/** What follows whoever is defined there, and does not speak: <Subject 1>：笑着说「终于找到了。」 */
+export const DEFINES = '\\s*[:：](?![^。\\n]*[「“"])';
+const DEFINES_FIRST = new RegExp(`<Subject 1>${DEFINES}`);
 /** Whom a text defines by itself comes behind the film's own pictures. */
 const behind = (count: number, text: string) =>
   DEFINES_FIRST.test(text)

@@ -1,5 +1,10 @@
 import { linesOfCell, quotedLines } from "../../../common/planning/storyboard-lines";
-import { QUOTED_STRETCH, SECONDS_FIGURE, SILENCE_NOTE } from "../../../common/planning/storyboard-times";
+import {
+  COUNT_FIGURE,
+  QUOTED_STRETCH,
+  SECONDS_FIGURE,
+  SILENCE_NOTE,
+} from "../../../common/planning/storyboard-times";
 import { COLON, isLine } from "../../../common/prompts/turns";
 import { asText, trimmedText } from "../../../common/values";
 import { countCjkChars } from "../text";
@@ -57,7 +62,7 @@ export const besideLines = (cell: string): string[] =>
     .reduce((text, line) => text.replace(line, " "), cell)
     .replace(SILENCE_NOTE, " ")
     .replace(new RegExp(SECONDS_FIGURE, "gi"), " ")
-    .replace(/约?\s*\d+\s*字/g, " ")
+    .replace(new RegExp(COUNT_FIGURE, "g"), " ")
     .match(/\p{L}+/gu) ?? [];
 
 /** Whether somebody else says the lines, or says them otherwise. Who types them by hand only leaves the tone out. */

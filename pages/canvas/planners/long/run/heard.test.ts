@@ -504,7 +504,7 @@ test("the first undo after a clip's first film takes back what its user did last
 });
 
 test.each([true, false])(
-  "a new voice that an agent cuts for somebody and connects to their clip stays there, and only there; a drama: %s",
+  "a new voice that an agent cuts for somebody and connects to their clip stays there, and not in one that has its own; a drama: %s",
   async (isDrama) => {
     const { call, run, clips, order, heard } = await talkOf(isDrama, [[MOTHER], [MOTHER], [MOTHER]]);
     await run();
